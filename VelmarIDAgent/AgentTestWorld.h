@@ -28,7 +28,8 @@ struct AgentTestWorld : testing::Test {
         *directory.set(*AccountHolder::with(ann, {}, {}), password);
         *directory.set(*AccountHolder::with(bob, {}, {bobsNumber}), password);
         serve(authority);
-        *bag.setServer(server);
+        *bag.setServerUrl("https://accounts");
+        *bag.setAnchorPem(authority.anchor.pem());
         daemon = &installConveyd(phone, {addAccountAgentRows});
         world.settle();
     }
@@ -65,7 +66,7 @@ struct AgentTestWorld : testing::Test {
 
     // The agent has begun on the account when this returns.
     void signIn(const std::string& name) {
-        phone.run([&] { *signInAccount(name, password, server); });
+        phone.run([&] { *signInAccount(name, password); });
         world.advance(15s);
     }
     void becomeAllGood() {
@@ -100,7 +101,6 @@ struct AgentTestWorld : testing::Test {
     TestDevice &phone = world.addDevice("phone"), &home = world.addDevice("accounts");
     const AccountServerBag bag{phone.device};
     const AccountAuthority authority = AccountAuthority::found(world.engine.wallTime());
-    const AccountServerAddress server{"https://accounts", authority.anchor.pem()};
     const AccountDirectory directory{home.device};
     const AnswerScript script{home.folder};
     TestProgram* daemon;

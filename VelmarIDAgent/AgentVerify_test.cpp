@@ -185,22 +185,6 @@ TEST_F(AgentVerify, AChangeOfAccountThatFailsAnywhereLeavesTheFormerOne) {
     EXPECT_EQ(accounts.primaryAccount()->username, bob);
 }
 
-TEST_F(AgentVerify, ADeviceBelongsToAServerWhileItIsSignedInThere) {
-    *bag.setServer({});
-    EXPECT_FALSE(phone.run([&] { return signInAccount(ann, "wrong", server); }));
-    EXPECT_EQ(bag.server(), AccountServerAddress());
-    phone.run([&] { *signInAccount(ann, password, server); });
-    EXPECT_EQ(bag.server(), server);
-    phone.run([] { *signOutAccount(); });
-    EXPECT_EQ(bag.server(), AccountServerAddress());
-}
-
-TEST_F(AgentVerify, NoServerSignsTheDeviceInAsSomebodyElse) {
-    *script.add("signIn", {.fields = {{"name", bob}}});
-    phone.run([] { *signInAccount(ann, password); });
-    EXPECT_EQ(phone.run([] { return AccountStore().primaryAccount()->username; }), ann);
-}
-
 TEST_F(AgentVerify, SigningInAgainAfterANewPasswordTakesEffectAtOnce) {
     becomeAllGood();
     *directory.set(*AccountHolder::with(ann, {}, {"+15550100009"}), "another");
@@ -380,9 +364,9 @@ TEST_F(AgentVerify, DestroysAKeyOnlyWhenItIsReallyWrong) {
         return account().identity == identity &&
                Keychain(phone.device).privateKey(identity.privateKeyPersistentReference);
     };
-    *bag.setServer({server.url, "damaged"});
+    *bag.setAnchorPem("damaged");
     EXPECT_TRUE(survives());
-    *bag.setServer(server);
+    *bag.setAnchorPem(authority.anchor.pem());
     world.advance(1min);
 
     world.engine.setWallTime(now.plusSeconds(-10 * 86400));
@@ -432,7 +416,7 @@ TEST_F(AgentVerify, SleepsWithoutAnAccountOrWithoutAServer) {
         return std::ranges::count(phone.log->entries(), "account", &LogEntry::category) == 0;
     };
     EXPECT_TRUE(isSilentForADay());
-    *bag.setServer({server.url, ""});
+    *Defaults("com.velmar.accounts", phone.device).remove("Anchor");
     phone.setFact(facts::accountName, ann);
     EXPECT_TRUE(isSilentForADay());
     EXPECT_EQ(state(), State::noIdentity);

@@ -93,6 +93,7 @@ TEST_F(ServerTasks, OneAddressIsVouchedForInOneAccountOnly) {
 TEST_F(ServerTasks, AnAddressNamesItsAccountHoweverItIsWritten) {
     const std::string identifier = directory.named(ann)->altQSID;
     phone.run([] { *signInAccount("Ann@Example.COM", password); });
+    EXPECT_EQ(phone.run([] { return AccountStore().primaryAccount()->username; }), ann);
     *directory.set(*AccountHolder::with("ANN@example.com", {}, {}), "another");
     EXPECT_EQ(directory.named(ann)->altQSID, identifier);
     EXPECT_EQ(directory.all().size(), 2u);

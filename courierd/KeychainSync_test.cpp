@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <random>
 
-#include "platform/accounts/AccountAuthenticator.h"
 #include "platform/ether/Client.h"
 #include "platform/ether/KeychainMessages.h"
 #include "platform/keychain/KeychainItem.h"
@@ -133,30 +132,24 @@ TEST_F(KeychainSyncing, aDeletionTravelsUnlessItLeavesNoTombstone) {
     EXPECT_EQ(contentsOf(desk), "a=3 b=4");
 }
 
-TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatTheAccountLacks) {
+TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatIsThisDevices) {
     put(phone, "phone", "1");
     put(desk, "desk", "2");
-    cut(desk);
-    put(desk, "late", "3");
     desk.stop();
-    Program(desk.device, "device").mainQueue->sync([] { *signOutAccount(); });
-    EXPECT_EQ(contentsOf(desk), "late=3") << "nobody has to start it";
+    ASSERT_TRUE(Facts(desk.device).set(facts::accountName, {}));
     desk.reboot();
     world.advance(1s);
-    joinAll();
+    EXPECT_EQ(contentsOf(desk), "desk=2");
     EXPECT_EQ(contentsOf(phone), "desk=2 phone=1");
     EXPECT_FALSE(desk.run(LoopkeepCCIsKinvaleUnlockSyncing));
     EXPECT_TRUE(phone.run(LoopkeepCCCopyPeerPeerInfo)->empty());
 
     desk.setFact(facts::accountName, kim);
     world.advance(1s);
-    EXPECT_EQ(contentsOf(desk), "desk=2 late=3 phone=1");
-    EXPECT_EQ(contentsOf(phone), "desk=2 phone=1") << "anybody might have signed in";
-    put(desk, "late", "4");
-    EXPECT_EQ(contentsOf(phone), "desk=2 late=4 phone=1");
+    EXPECT_EQ(contentsOf(desk), "desk=2 phone=1");
     phone.setFact(facts::lockState, facts::bagLocked);
     phone.setFact(facts::accountName, "sam@example.com");
-    EXPECT_EQ(contentsOf(phone), "");
+    EXPECT_EQ(contentsOf(phone), "phone=1");
 }
 
 TEST_F(KeychainSyncing, onlyWhoLeavesAnAccountLosesItsItems) {

@@ -74,7 +74,6 @@ void Peers::accountChanged() {
 void Peers::heard(const ether::directory::Peers& heard) {
     PeerList next = list_;
     next.online = heard.online;
-    next.lacksNumber = heard.lacksNumber;
     for (KnownPeer& peer : next.peers) peer.near = peer.local = false;
     std::erase_if(next.peers, [&](const KnownPeer& peer) {
         const auto isIt = [&](const ether::directory::Peer& other) { return other.info.id == peer.info.id; };

@@ -102,12 +102,9 @@ bool AirService::wouldHear(const Scan& scan, const Advertisement& advertisement)
     const ether::Layout& layout = neighbourhood_.layout;
     const DeviceID& sender = advertisement.caller->device;
     const auto& senders = scan.filter.senders;
-    if (scan.kind != advertisement.kind || !passes(scan.filter, advertisement.data) ||
-        !layout.areNear(sender, scan.caller->device, id))
-        return false;
-    const Uuid identifier = senderOf(layout, sender, advertisement.part);
-    return (!senders || std::ranges::count(*senders, identifier)) &&
-           !neighbourhood_.isImpostor(sender, identifier, scan.caller->device);
+    return scan.kind == advertisement.kind && passes(scan.filter, advertisement.data) &&
+           layout.areNear(sender, scan.caller->device, id) &&
+           (!senders || std::ranges::count(*senders, senderOf(layout, sender, advertisement.part)));
 }
 
 void AirService::carry(const Advertisement& advertisement, const Scan& scan) {

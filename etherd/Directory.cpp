@@ -15,7 +15,8 @@ namespace {
 constexpr sql::Step directorySteps[] = {{"CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)"}};
 
 struct StoredDirectory {
-    Layout layout, forgotten;
+    Layout layout;
+    std::vector<DeviceID> forgotten;
 
     static void fields(auto& stored, auto field) {
         Layout::fields(stored.layout, field);
@@ -28,10 +29,6 @@ void removeFrom(Layout& layout, const DeviceID& device) {
     std::erase_if(layout.distances, namesIt);
     std::erase_if(layout.cuts, namesIt);
     std::erase_if(layout.residents, [&](const Resident& resident) { return resident.info.id == device; });
-}
-
-bool isOfLastAccount(const DeviceInfo& info, const Resident& other) {
-    return info.sharesAccountWith({.account = other.lastAccount, .accountID = other.lastAccountID});
 }
 
 Result<void> checkSize(const DeviceInfo& info) {
@@ -60,21 +57,21 @@ Result<void> Directory::load() {
         retry_.failed();
         return done;
     }
-    const auto content = binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary());
-    auto stored = recordFields::decode<StoredDirectory>(content);
+    auto stored = recordFields::decode<StoredDirectory>(
+        binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary()));
     const Layout said = std::exchange(layout_, std::move(stored.layout));
     forgotten_ = std::move(stored.forgotten);
-    for (DeviceID& device : textsIn(content.at("forgotten")))  // as older files have them
-        forgotten_.residents.push_back({{.id = std::move(device)}});
+    std::vector<DeviceID> claimants;
     for (const Resident& resident : said.residents) {
         Resident* known = find(resident.info.id);
+        const bool wasJudged = known && known->info.phoneNumber == resident.info.phoneNumber;
+        if (!wasJudged) claimants.push_back(resident.info.id);
+        const std::string number = wasJudged ? known->number : "";
         if (!known) known = &layout_.residents.emplace_back();
-        const std::string number = known->number;
         *known = resident;
-        known->number = number == resident.info.phoneNumber ? number : "";
+        known->number = number;
     }
-    for (Resident& resident : layout_.residents)
-        if (resident.running && resident.number.empty()) resident.number = takeNumberFor(resident.info);
+    for (const DeviceID& claimant : claimants) claimNumber(*find(claimant));
     return {};
 }
 
@@ -129,7 +126,7 @@ Result<void> Directory::store() {
 
 Resident* Directory::find(const DeviceID& device) { return const_cast<Resident*>(layout_.find(device)); }
 
-bool Directory::wasForgotten(const DeviceID& device) const { return forgotten_.find(device); }
+bool Directory::wasForgotten(const DeviceID& device) const { return std::ranges::count(forgotten_, device) > 0; }
 
 Result<void> Directory::enter(const Hello& hello) {
     const DeviceID& device = hello.device.id;
@@ -137,9 +134,9 @@ Result<void> Directory::enter(const Hello& hello) {
     if (!find(device)) {
         if (layout_.residents.size() >= residentsMax)
             return posixError(posix::noSpace, "there are too many devices; \"air forget\" makes room");
-        const Resident* former = forgotten_.find(device);
-        layout_.residents.push_back(former ? *former : Resident{hello.device});
-        removeFrom(forgotten_, device);
+        layout_.residents.push_back({hello.device});
+        claimNumber(layout_.residents.back());
+        std::erase(forgotten_, device);
     }
     ++lineCounts_[device];
     return describe(hello);
@@ -149,46 +146,33 @@ Result<void> Directory::describe(const Hello& hello) {
     TRY(checkSize(hello.device));
     Resident& resident = *find(hello.device.id);
     if (resident.running && resident.info == hello.device) return {};
-    Resident before = resident;
     resident.running = true;
+    const bool claimsAnew = resident.info.phoneNumber != hello.device.phoneNumber;
     resident.info = hello.device;
-    if (!resident.info.account.empty()) {
-        resident.lastAccount = resident.info.account;
-        resident.lastAccountID = resident.info.accountID;
-    }
-    if (before.number != resident.info.phoneNumber) {
-        resident.number = takeNumberFor(resident.info);
-        passNumberOn(before);
-    }
+    if (claimsAnew) claimNumber(resident);
+    grantFreeNumbers();
     commit();
     return {};
 }
 
-// The number that the device claims, unless it is somebody else's; a forgotten device of its account loses it. A number
-// stays with its holder, also while that is off, and with his account once he is forgotten. One that is an address of
-// an account goes to no stranger either.
-std::string Directory::takeNumberFor(const DeviceInfo& claimant) {
-    const std::string& number = claimant.phoneNumber;
-    const auto isAnothers = [&](const Resident& other) {
-        return !other.lastAccount.empty() && !isOfLastAccount(claimant, other) &&
-               (other.number == number || (other.info.hasAddress(number) && !claimant.hasAddress(number)));
-    };
-    if (layout_.holderOf(number) || std::ranges::any_of(layout_.residents, isAnothers) ||
-        std::ranges::any_of(forgotten_.residents, isAnothers))
-        return "";
-    for (Resident& former : forgotten_.residents)
-        if (former.number == number) former.number.clear();
-    return number;
+// A claim is judged once. Else one that was refused would win whenever its device is back before the holder, as after a
+// restart of ours.
+void Directory::claimNumber(Resident& claimant) {
+    claimant.number.clear();
+    if (const Resident* holder = layout_.holderOf(claimant.info.phoneNumber)) {
+        if (holder->running)
+            return etherdLog.warning("%{public}s is refused a phone number that %{public}s holds", claimant.info.name,
+                                     holder->info.name);
+        Resident& displaced = *find(holder->info.id);
+        displaced.number = displaced.info.phoneNumber = "";  // so it claims anew when it comes back
+    }
+    claimant.number = claimant.info.phoneNumber;
 }
 
-// To the newest of the holder's other devices that claim it. Else whoever claims it next may have it: no stranger waits
-// in line.
-void Directory::passNumberOn(Resident& former) {
-    const auto isHeir = [&](const Resident& other) {
-        return other.info.phoneNumber == former.number && isOfLastAccount(other.info, former);
-    };
-    const auto heir = std::ranges::find_if(layout_.residents.rbegin(), layout_.residents.rend(), isHeir);
-    if (heir != layout_.residents.rend()) heir->number = std::exchange(former.number, "");
+void Directory::grantFreeNumbers() {
+    for (Resident& resident : layout_.residents)
+        if (resident.running && resident.number.empty() && !layout_.holderOf(resident.info.phoneNumber))
+            resident.number = resident.info.phoneNumber;
 }
 
 void Directory::leave(const DeviceID& device) {
@@ -198,6 +182,7 @@ void Directory::leave(const DeviceID& device) {
     resident.running = false;
     if (resident.info.isThing) {
         removeFrom(layout_, device);
+        grantFreeNumbers();
         handlers_.forgotten(device);
     }
     commit();
@@ -267,12 +252,10 @@ Result<void> Directory::forget(const DeviceID& device) {
     if (lineCounts_.contains(device)) return posixError(posix::busy, "the device is running; stop it first");
     return change(
         [&] {
-            std::vector<Resident>& forgotten = forgotten_.residents;
-            if (forgotten.size() >= residentsMax) forgotten.erase(forgotten.begin());
-            Resident former = *find(device);
+            if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
+            forgotten_.push_back(device);
             removeFrom(layout_, device);
-            passNumberOn(former);
-            forgotten.push_back(std::move(former));
+            grantFreeNumbers();
         },
         device);
 }

@@ -13,9 +13,9 @@ namespace etherd {
 // Lives on the main queue.
 class Directory {
 public:
-    // So that the whole layout fits one answer, with residentsMax.
-    static constexpr std::size_t pairingsMax = 32, descriptionSizeMax = 4096;
-    static constexpr std::size_t distancesAndCutsMax = 1024;
+    // So that the whole layout fits one answer.
+    static constexpr std::size_t residentsMax = 128, pairingsMax = 32, descriptionSizeMax = 4096;
+    static constexpr std::size_t distancesAndCutsMax = 4096;
 
     struct Handlers {
         Task changed;
@@ -50,8 +50,8 @@ private:
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     Result<void> checkRoom() const;
-    std::string takeNumberFor(const ether::DeviceInfo& claimant);
-    void passNumberOn(ether::Resident& former);
+    void claimNumber(ether::Resident& claimant);
+    void grantFreeNumbers();  // to running devices whose claim was refused
 
     const Handlers handlers_;
     const ether::Storage& storage_;
@@ -59,7 +59,7 @@ private:
     Backoff retry_;
     Bytes stored_;
     ether::Layout layout_;
-    ether::Layout forgotten_;  // the latest, so that their peers can be told and no stranger takes their numbers
+    std::vector<ether::DeviceID> forgotten_;  // the latest, so that their peers can be told
     std::map<ether::DeviceID, int> lineCounts_;
 };
 

@@ -9,7 +9,7 @@ namespace directory = ether::directory;
 void DirectoryService::received(Caller& caller, const Frame& frame) {
     if (auto watch = frame.as<directory::Watch>(); watch && !caller.device.empty()) {
         std::erase_if(watch->remembered, [](const DeviceID& peer) { return peer.size() > ether::deviceIDSizeMax; });
-        watch->remembered.resize(std::min(watch->remembered.size(), ether::residentsMax));
+        watch->remembered.resize(std::min(watch->remembered.size(), Directory::residentsMax));
         watchers_.erase(caller.number);
         directory_.setPairings(caller.device, std::move(watch->pairings));
         tell(watchers_[caller.number] = {&caller, std::move(watch->remembered)});
@@ -34,12 +34,10 @@ void DirectoryService::layoutChanged() {
 void DirectoryService::tell(Watcher& watcher) const {
     const ether::Layout& layout = directory_.layout();
     const DeviceID& self = watcher.caller->device;
-    const ether::Resident& own = *layout.find(self);
-    directory::Peers now{.online = layout.isOnline(self, ServiceID::line),
-                         .lacksNumber = own.number != own.info.phoneNumber};
+    directory::Peers now{.online = layout.isOnline(self, ServiceID::line)};
     for (const ether::Resident& resident : layout.residents) {
         const DeviceID& other = resident.info.id;
-        if (other != self && (layout.areOwn(self, other) || own.listsAsPaired(other)))
+        if (other != self && (layout.areOwn(self, other) || layout.find(self)->listsAsPaired(other)))
             now.peers.push_back({resident.info, layout.areNear(self, other, ServiceID::line),
                                  layout.areLocal(self, other, ServiceID::line)});
     }

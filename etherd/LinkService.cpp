@@ -43,8 +43,7 @@ void LinkService::handle(link::Number number, End& from, End& to, const Frame& f
         to.underWay -= taken->count;
         to.caller->send(*taken);
     } else if (frame.as<link::Encrypt>()) {
-        if (!neighbourhood_.knowEachOther(from.caller->device, to.caller->device))
-            return from.caller->send(link::Stranger{number});
+        if (!mayEncrypt(from.caller->device, to.caller->device)) return from.caller->send(link::Stranger{number});
         if (!std::exchange(link.encrypted, true)) to.caller->send(link::Encrypted{number});
         from.caller->send(link::Encrypted{number});
     } else if (const auto ended = frame.as<link::Ended>()) {
@@ -67,7 +66,7 @@ void LinkService::layoutChanged() {
         const DeviceID &a = link.asker.caller->device, &b = link.listener.caller->device;
         if (!neighbourhood_.layout.areNear(a, b, id))
             end(number, posix::hostUnreachable);
-        else if (link.encrypted && !neighbourhood_.knowEachOther(a, b))
+        else if (link.encrypted && !mayEncrypt(a, b))
             end(number, posix::accessDenied);
     }
     openWaiting();
@@ -81,21 +80,14 @@ void LinkService::openWaiting() {
 bool LinkService::tryToOpen(const Waiting& waiting) {
     const ether::Layout& layout = neighbourhood_.layout;
     Caller& asker = *waiting.caller;
-    const auto isMeant = [&](const Listener& each) {
-        const DeviceID& device = each.caller->device;
-        return each.port == waiting.port && layout.bluetoothIDOf(device) == waiting.peer &&
-               layout.areNear(asker.device, device, id) &&
-               !neighbourhood_.isImpostor(device, waiting.peer, asker.device) &&
-               !neighbourhood_.isImpostor(asker.device, layout.bluetoothIDOf(asker.device), device);
-    };
-    // Of several with one identifier the nearest, as the user has it beside him: identifiers can be copied.
-    const auto metresTo = [&](const Listener& each) { return layout.metresBetween(asker.device, each.caller->device); };
-    const Listener* found = nullptr;
-    for (const auto& [number, each] : listeners_)
-        if (isMeant(each) && (!found || metresTo(each) < metresTo(*found))) found = &each;
-    if (!found || found->caller->isBehind()) return false;
+    const auto found = std::ranges::find_if(listeners_, [&](const auto& entry) {
+        const DeviceID& device = entry.second.caller->device;
+        return entry.second.port == waiting.port && layout.bluetoothIDOf(device) == waiting.peer &&
+               layout.areNear(asker.device, device, id);
+    });
+    if (found == listeners_.end() || found->second.caller->isBehind()) return false;
 
-    Caller& listener = *found->caller;
+    Caller& listener = *found->second.caller;
     if (const int code = obstacleFor(waiting, listener.device)) {
         asker.send(link::Ended{0, code});
         return true;
@@ -108,7 +100,7 @@ bool LinkService::tryToOpen(const Waiting& waiting) {
 
 int LinkService::obstacleFor(const Waiting& waiting, const DeviceID& called) const {
     const DeviceID& asker = waiting.caller->device;
-    if (waiting.encrypted && !neighbourhood_.knowEachOther(asker, called)) return posix::accessDenied;
+    if (waiting.encrypted && !mayEncrypt(asker, called)) return posix::accessDenied;
     std::size_t all = 0, fromAsker = 0;
     for (const auto& [number, link] : links_) {
         if (link.listener.caller->device != called) continue;
@@ -116,6 +108,10 @@ int LinkService::obstacleFor(const Waiting& waiting, const DeviceID& called) con
         fromAsker += link.asker.caller->device == asker;
     }
     return all < linksToDeviceMax && fromAsker < linksFromOneDeviceMax ? 0 : posix::noBuffers;
+}
+
+bool LinkService::mayEncrypt(const DeviceID& a, const DeviceID& b) const {
+    return neighbourhood_.layout.areOwn(a, b) || neighbourhood_.layout.arePaired(a, b);
 }
 
 void LinkService::end(link::Number number, int code, const Caller* except) {

@@ -43,6 +43,7 @@ private:
     void openWaiting();
     bool tryToOpen(const Waiting& waiting);
     int obstacleFor(const Waiting& waiting, const DeviceID& called) const;
+    bool mayEncrypt(const DeviceID& a, const DeviceID& b) const;
     void handle(ether::link::Number number, End& from, End& to, const Frame& frame);
     void end(ether::link::Number number, int code, const Caller* except = nullptr);
 

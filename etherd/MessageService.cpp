@@ -123,7 +123,6 @@ void MessageService::submit(Caller& sender, messages::Submit submitted) {
 
     const double timeout = submitted.timeoutSeconds > 0 ? std::min(submitted.timeoutSeconds, QDNMaxMessageTimeout) : 0;
     Letter letter{std::move(submitted.envelope)};
-    for (std::string* address : {&letter.fromAddress, &letter.toAddress}) *address = ether::plainAddress(*address);
     letter.from = sender.device;
     letter.deadline = now().plusSeconds(timeout - std::min(timeout / 10, reportsWaySeconds));
     letter.owesReport = true;
@@ -195,10 +194,6 @@ std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const 
     std::vector<Letter> copies{letter};
     for (const ether::Resident& resident : neighbourhood_.layout.residents) {
         if (!isAddressee(resident, letter)) continue;
-        // What a device writes to its own address is for its account's others, though somebody else may have that too.
-        if (letter.topic != qdn::telephoneTopic && letter.fromAddress == letter.toAddress &&
-            !neighbourhood_.layout.areOwn(letter.from, resident.info.id))
-            continue;
         Letter& copy = copies.emplace_back(letter);
         copy.to = resident.info.id;
         copy.owesReport = copy.fireAndForget = false;
@@ -369,7 +364,25 @@ void MessageService::refused(Caller& receiver, const messages::NoRoom& noRoom) {
     review();
 }
 
+// What waits for a number follows it to another device.
+void MessageService::forwardToHolders() {
+    const auto isAstray = [&](const Letter& letter) {
+        if (letter.topic != qdn::telephoneTopic || letter.stage != Stage::waiting || letter.to.empty()) return false;
+        const ether::Resident* holder = neighbourhood_.layout.holderOf(letter.toAddress);
+        return holder && holder->info.id != letter.to;
+    };
+    for (const Letter* letter : spool_->where(isAstray)) {
+        const std::optional<Bytes> payload = spool_->payloadOf(*letter);
+        Letter forwarded = *letter;
+        forwarded.to = neighbourhood_.layout.holderOf(letter->toAddress)->info.id;
+        Changes changes{.removed = {letter->serial}};
+        if (payload) changes.add(std::move(forwarded), *payload);
+        apply(std::move(changes));
+    }
+}
+
 void MessageService::review() {
+    forwardToHolders();
     Changes changes;
     for (const auto& [serial, letter] : spool_->letters())
         if (letter.stage == Stage::waiting) reconsider(letter, changes);

@@ -47,6 +47,7 @@ private:
     void letGo(const DeviceID& receiver, const std::vector<ether::messages::Release>& releases);
     void refused(Caller& receiver, const ether::messages::NoRoom& noRoom);
 
+    void forwardToHolders();
     void review();
     void reconsider(const Letter& letter, Changes& changes);
     void expire();

@@ -1,7 +1,5 @@
 #include "etherd/Neighbourhood.h"
 
-#include <algorithm>
-
 #include "etherd/EtherdLog.h"
 #include "etherd/Services.h"
 #include "etherd/TapService.h"
@@ -28,17 +26,6 @@ Service* Neighbourhood::service(ServiceID id) {
 }
 
 void Neighbourhood::carried(const Passage& passage) { service<TapService>()->tell(passage); }
-
-bool Neighbourhood::knowEachOther(const DeviceID& a, const DeviceID& b) const {
-    return layout.areOwn(a, b) || layout.arePaired(a, b);
-}
-
-bool Neighbourhood::isImpostor(const DeviceID& stranger, const Uuid& identifier, const DeviceID& device) const {
-    const auto isKnownOwner = [&, text = identifier.text()](const ether::Resident& other) {
-        return other.info.bluetoothID == text && knowEachOther(other.info.id, device);
-    };
-    return std::ranges::any_of(layout.residents, isKnownOwner) && !knowEachOther(stranger, device);
-}
 
 void Neighbourhood::tellLayoutChanged() {
     for (const auto& [id, running] : services_) running->layoutChanged();

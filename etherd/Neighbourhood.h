@@ -34,10 +34,6 @@ public:
 
     void carried(const Passage& passage);
 
-    bool knowEachOther(const DeviceID& a, const DeviceID& b) const;  // as own or paired devices
-    // Whether a stranger goes by the Bluetooth identifier of a device that this one knows.
-    bool isImpostor(const DeviceID& stranger, const Uuid& identifier, const DeviceID& device) const;
-
     const std::shared_ptr<Queue> queue;
     Random& random;
     ether::Storage storage;

@@ -7,7 +7,7 @@
 
 #include <sstream>
 
-#include "etherd/Neighbourhood.h"
+#include "etherd/Directory.h"
 #include "platform/ether/DirectoryMessages.h"
 #include "platform/ether/FrameStream.h"
 #include "platform/ether/LineMessages.h"
@@ -16,7 +16,6 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Binary.h"
-#include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace {
 
@@ -119,24 +118,13 @@ TEST_F(NeighbourhoodProcess, IsNotMetInAFolderThatOthersCanWriteOrWithoutItsProg
     });
 }
 
-TEST(DirectoryFile, WhoWasForgottenAccordingToAnOlderOneStaysSo) {
-    TestNeighbourhood hood;
-    hood.addDevice("Phone", {.account = "ann@example.com"});
-    hood.ether.kill();
-    ASSERT_TRUE(
-        sql::Database::open(hood.ether.stateFolder / "directory.sqlite", {})
-            ->run("UPDATE directory SET content = ?", {binary::encode(Dictionary{{"forgotten", Array{"gone"}}})}));
-    hood.ether.inside([](etherd::Neighbourhood& now) { EXPECT_TRUE(now.directory.wasForgotten("gone")); });
-}
-
 TEST(DirectoryBounds, AFullNeighbourhoodFitsOneAnswer) {
     using etherd::Directory;
     const ether::DeviceID id(ether::deviceIDSizeMax, 'x');
     ether::Resident resident{{.name = std::string(Directory::descriptionSizeMax, 'x')},
                              std::vector<ether::Pairing>(Directory::pairingsMax, {id, id})};
-    resident.lastAccountID = resident.info.name;
     ether::directory::Answer answer;
-    answer.layout.residents.assign(ether::residentsMax, resident);
+    answer.layout.residents.assign(Directory::residentsMax, resident);
     answer.layout.distances.assign(Directory::distancesAndCutsMax, {id, id, 1});
     EXPECT_LE(binary::extentOf(recordFields::encode(answer)).size, ether::frameSizeMax);
 }

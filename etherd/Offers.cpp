@@ -49,7 +49,9 @@ bool Offers::hasRoute(const Letter& letter) const {
     constexpr ServiceID service = ServiceID::messages;
     if (letter.injected) return true;
     const ether::Layout& layout = neighbourhood_.layout;
-    if (letter.topic == qdn::telephoneTopic) return letter.uploaded && layout.isOnTelephoneNetwork(letter.to);
+    if (letter.topic == qdn::telephoneTopic)
+        return letter.uploaded && layout.isOnTelephoneNetwork(letter.to) &&
+               layout.find(letter.to)->number == letter.toAddress;
     const bool throughCloud = letter.uploaded && layout.isOnline(letter.to, service);
     if (!letter.toAddress.empty()) return throughCloud && layout.find(letter.to)->info.hasAddress(letter.toAddress);
 

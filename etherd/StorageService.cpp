@@ -1,7 +1,6 @@
 #include "etherd/StorageService.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -177,9 +176,6 @@ Result<void> StorageService::beginFetch(Caller& caller, const Receipt& receipt) 
 
 Result<void> StorageService::sendPieces(Passing& fetch) {
     using namespace ether::storage;
-    struct stat status;
-    if (!fstat(fetch.file.get(), &status) && status.st_nlink == 0)
-        return posixError(posix::noSuchFile);  // removed since
     for (; fetch.moved < fetch.receipt.size && fetch.unanswered < unansweredPiecesMax; ++fetch.unanswered) {
         const Piece piece = TRY(Piece::read(fetch.file.get(), fetch.moved, fetch.receipt.size));
         fetch.moved += piece.data.size();

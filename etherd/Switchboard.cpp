@@ -18,16 +18,11 @@ bool serves(ServiceID service, const DeviceID& device) {
     });
 }
 
-// Others are told these as the sender's. In another spelling a number or identifier would have two holders.
-void cleanAddresses(ether::DeviceInfo& info) {
-    const std::optional<Uuid> bluetoothID = Uuid::parse(info.bluetoothID);
-    info.bluetoothID = bluetoothID ? bluetoothID->text() : "";
-    const auto clean = [](std::string& text) { text = ether::accountAddress(text).valueOr(""); };
-    clean(info.account);
-    std::ranges::for_each(info.addresses, clean);
-    std::erase(info.addresses, "");
-    clean(info.phoneNumber);
-    if (info.phoneNumber.find('@') != std::string::npos) info.phoneNumber.clear();
+// Others are told these as the sender's.
+void dropWhatIsNoAddress(ether::DeviceInfo& info) {
+    const auto isNone = [](const std::string& text) { return !ether::accountAddress(text); };
+    std::erase_if(info.addresses, isNone);
+    if (isNone(info.phoneNumber) || info.phoneNumber.find('@') != std::string::npos) info.phoneNumber.clear();
 }
 
 }  // namespace
@@ -78,10 +73,10 @@ Result<void> Switchboard::greet(Member& member, ether::Hello hello) {
     if (device.size() > ether::deviceIDSizeMax) return protocolFault("the device's identifier is too long");
     if (member.device && device != *member.device) return protocolFault("a line speaks for one device only");
 
-    cleanAddresses(hello.device);
-    member.said = hello;
+    dropWhatIsNoAddress(hello.device);
+    member.revision = hello.revision;
     for (const Member& other : members_)
-        if (!device.empty() && other.device == device && other.said.revision > hello.revision)
+        if (!device.empty() && other.device == device && other.revision > hello.revision)
             hello.device = neighbourhood.directory.layout().find(device)->info;
     if (member.device) return device.empty() ? Result<void>() : neighbourhood.directory.describe(hello);
 
@@ -96,8 +91,6 @@ void Switchboard::drop(std::list<Member>::iterator member) {
     const DeviceID device = member->device.value_or(DeviceID());
     members_.erase(member);
     if (!device.empty()) neighbourhood.directory.leave(device);
-    for (Member& other : members_)  // or what a copy of the device has said of itself would stay
-        if (!device.empty() && other.device == device) (void)greet(other, other.said);
     if (empty() && emptied_) emptied_();
 }
 

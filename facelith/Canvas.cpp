@@ -25,7 +25,6 @@ class DeviceWindow final : public QQuickWindow {
 public:
     explicit DeviceWindow(ScreenModel& model) : model_(model) {
         setColor(Qt::black);
-        setProperty("_q_showWithoutActivating", true);  // the user may be typing elsewhere
         QGuiApplication::instance()->installEventFilter(this);
     }
 
@@ -37,13 +36,10 @@ protected:
             model_.input.closed();
             return true;
         }
-        const bool isKey = event->type() == QEvent::KeyPress,
-                   isClick = event->isPointerEvent() && static_cast<QPointerEvent*>(event)->isBeginEvent();
-        if ((isKey || isClick) && !model_.takesInput(static_cast<QInputEvent*>(event)->timestamp())) return true;
-        if (isKey && onlyShowsFocus(*static_cast<QKeyEvent*>(event))) return true;
-        if (isClick) {
+        if (event->type() == QEvent::KeyPress && onlyShowsFocus(*static_cast<QKeyEvent*>(event))) return true;
+        if (event->type() == QEvent::MouseButtonPress) {
             model_.setKeysPress(false);
-            model_.isTyping = false;
+            model_.forgetTyping();
         }
         return QQuickWindow::event(event);
     }
@@ -65,11 +61,11 @@ private:
         if (event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab) {
             const bool isTaken = model_.keysPress || !activeFocusItem() || activeFocusItem()->objectName() != "control";
             model_.setKeysPress(true);
-            model_.isTyping = false;
+            model_.forgetTyping();
             return !isTaken && event.key() == Qt::Key_Tab;
         }
         if (!event.text().trimmed().isEmpty()) model_.setKeysPress(false);
-        model_.isTyping = !model_.keysPress;
+        if (!model_.keysPress) model_.keyPressedAt(event.timestamp());
         return false;
     }
 
@@ -162,8 +158,7 @@ WindowCanvas::~WindowCanvas() = default;
 Result<void> WindowCanvas::open() {
     if (!state_->root) state_->root = TRY(state_->makeIn(state_->window));
     state_->window.show();
-    state_->window.raise();
-    state_->model.hasComeByItself();
+    state_->window.requestActivate();
     return {};
 }
 

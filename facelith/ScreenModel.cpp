@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds quietTime = 1s;
+constexpr std::uint64_t typingPause = 1000;  // milliseconds
 constexpr QChar zeroWidthSpace = u'\u200b';
 
 // After these a word that is too wide may be broken: the best places first, at last anywhere but near its end.
@@ -91,19 +91,16 @@ void ScreenModel::show(const screen::Screen& screen, const screen::ScreenChange&
 void ScreenModel::updateReach(const screen::Screen& screen) {
     std::vector<const ElementModel*> reachable;
     const ElementModel* before = std::exchange(focusedField_, nullptr);
-    bool isNew = false;
     for (const screen::Layer* layer : screen.reachable()) {
         ElementModel* page = pages_.at({layer->info.number, layer->scene.top()->id});
         reachable.push_back(page);
-        isNew |= seenLayers_.insert(layer->info.number).second;
         for (const screen::Element* element : layer->scene.top()->usable())
             if (!focusedField_ && layer->info.covers() && element->takesText() && element->is(screen::keys::focused))
                 focusedField_ = page->find(element->id);
     }
     for (const auto& [key, page] : pages_) page->setReachable(std::ranges::count(reachable, page));
 
-    if (isNew) hasComeByItself();
-    if (focusedField_ && focusedField_ != before) isSettled_ = !isTyping;
+    if (focusedField_ && focusedField_ != before) keysAreStray_ = true;
 }
 
 void ScreenModel::setLook(const Look& look) {
@@ -127,16 +124,13 @@ void ScreenModel::setKeysPress(bool press) {
     if (std::exchange(keysPress, press) != press) Q_EMIT keysPressChanged();
 }
 
-bool ScreenModel::takesInput(std::uint64_t milliseconds) {
-    const bool paused = milliseconds - std::exchange(inputAt_, milliseconds) >= std::uint64_t(quietTime.count());
-    if (paused && clock->now() >= settlesFrom_) isSettled_ = true;
-    return isSettled_;
+void ScreenModel::keyPressedAt(std::uint64_t milliseconds) {
+    if (milliseconds - std::exchange(keyPressedAt_, milliseconds) >= typingPause) keysAreStray_ = false;
 }
 
-void ScreenModel::hasComeByItself() {
-    if (focusedField_ || !clock) return;
-    isSettled_ = false;
-    settlesFrom_ = clock->now() + quietTime;
+void ScreenModel::forgetTyping() {
+    keyPressedAt_ = 0;
+    keysAreStray_ = false;
 }
 
 void ScreenModel::act(ElementModel* element, const QString& kind, double number, const QString& text) {
@@ -151,13 +145,18 @@ void ScreenModel::act(ElementModel* element, const QString& kind, double number,
 }
 
 void ScreenModel::type(const QString& text) {
-    if (isSettled_ && !text.isEmpty()) act(focusedField_, "type", 0, text);
+    if (!text.isEmpty()) sendKey("type", text);
 }
 
-void ScreenModel::backspace() { act(focusedField_, "backspace"); }
+void ScreenModel::backspace() { sendKey("backspace"); }
+
+void ScreenModel::sendKey(const QString& kind, const QString& text) {
+    if (!keysAreStray_) act(focusedField_, kind, 0, text);
+}
 
 void ScreenModel::submit(ElementModel* field) {
-    isTyping = false;
+    if (keysAreStray_) return;
+    forgetTyping();  // what comes now is for the next field
     act(field, "submit");
 }
 

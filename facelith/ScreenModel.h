@@ -2,7 +2,6 @@
 
 #include <QAbstractListModel>
 #include <QQuickTextDocument>
-#include <set>
 
 #include "facelith/Canvas.h"
 #include "facelith/ElementModel.h"
@@ -29,8 +28,8 @@ class ScreenModel final : public QObject {
     Q_OBJECT
     Q_PROPERTY(QVariantMap look MEMBER look_ NOTIFY lookChanged)
     Q_PROPERTY(bool still MEMBER still CONSTANT)
-    // The user has put the focus where it is with Tab: its ring shows, and only then do Return and the space bar press
-    // there. No longer so once the focus has moved by itself or letters are typed.
+    // The user has put the focus where it is with Tab: its ring shows, and only then do Return and the space bar press there.
+    // No longer so once the focus has moved by itself or letters are typed.
     Q_PROPERTY(bool keysPress MEMBER keysPress NOTIFY keysPressChanged)
     // From the bottom up: apps and cards, banners, the pieces of an opened notification, and all that lies over it.
     Q_PROPERTY(QObject* below READ below CONSTANT)
@@ -46,10 +45,10 @@ public:
     void setLook(const Look& look);
     void setKeysPress(bool press);
 
-    // Whether a key or a click counts. What has come by itself takes none until a second without any has passed, since
-    // they were meant for what was there before.
-    bool takesInput(std::uint64_t milliseconds);  // as the window's system counts them
-    void hasComeByItself();
+    // When the field changes by itself while the user types, what still comes was meant for the one before, and is lost
+    // until a second without a key.
+    void keyPressedAt(std::uint64_t milliseconds);  // as the window's system counts them
+    void forgetTyping();
 
     // `kind` is the name of a screen::Action::Kind.
     Q_INVOKABLE void act(ElementModel* element, const QString& kind, double number = 0, const QString& text = {});
@@ -75,7 +74,6 @@ public:
 
     WindowInput input;
     bool keysPress = false;
-    bool isTyping = false;          // else the user has pressed something, and a field that comes is the answer
     const Engine* clock = nullptr;  // the device's, by which films run; pictures have none
     bool still = true;              // it is for pictures: nothing moves
 
@@ -94,6 +92,7 @@ private:
     static Place placeOf(screen::LayerKind layer, const screen::Element& page);
     ElementModel::Hints hintsFor(screen::LayerNumber layer, const screen::ScreenChange& change) const;
     void updateReach(const screen::Screen& screen);
+    void sendKey(const QString& kind, const QString& text = {});
 
     const ui::Drawings drawings_;
     QVariantMap look_;
@@ -102,8 +101,6 @@ private:
     ElementModel* focusedField_ = nullptr;
     double extensionHeight_ = 0;
     bool statusBarHidden_ = false;
-    std::set<screen::LayerNumber> seenLayers_;
-    bool isSettled_ = true;  // it takes input
-    Instant settlesFrom_ = Instant::min();
-    std::uint64_t inputAt_ = 0;
+    std::uint64_t keyPressedAt_ = 0;  // 0: nobody is typing
+    bool keysAreStray_ = false;       // they were meant for the field before
 };

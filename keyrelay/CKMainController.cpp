@@ -109,8 +109,6 @@ void CKMainController::remoteFieldDidChange(const TextFieldState& state) {
     if (state.phase == TextFieldState::Phase::ended) return;
     dismissTimer_.cancel();
     reconnection_.succeeded();
-    // What is still on its way to the page of an earlier field must not reach this one.
-    if (std::exchange(focus_, state.focus) != state.focus) vcKeyboard_.reset();
     if (!vcKeyboard_) showKinvaleKeyboardUI();
     vcKeyboard_->remoteFieldDidChange(state);
 }

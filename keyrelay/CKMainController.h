@@ -55,7 +55,6 @@ private:
 
     std::optional<SFRemoteTextInputClient> rtiClient_;
     std::optional<SFRemoteInteractionSession> riSession_;
-    Uuid focus_;            // of the far field that the keyboard page is for
     Backoff reconnection_;  // of the keyboard; conveyd takes the notification away once its device is gone
     std::optional<SFRemoteAutoFillSessionHelper> rafHelper_;
     bool paired_ = false;

@@ -112,15 +112,6 @@ void refreshSoon(AlbumEngine& engine, In in) {
 
 void refreshNow(AlbumEngine& engine, In in) { engine.refreshResetSync(in.flag(kMSGAResetSyncKey), in.person()); }
 
-// Whether there is one that the model doesn't have, only the service can say.
-void deletePhoto(MSMSGAServiceConnection& connection, In in) {
-    AlbumEngine& engine = connection.engine;
-    if (!engine.modelForPersonID(in.person()).find(in.photo()))
-        return engine.deleteLeftBehind(in.photo(), in.person(), replyWithError(in));
-    engine.deleteObjects(Kind::collection, {in.photo()}, in.person());
-    in.reply({});
-}
-
 void acceptInvitationWithToken(MSMSGAServiceConnection& connection, In in) {
     connection.engine.acceptInvitationWithToken(
         in.token(), in.person(), [in](const std::optional<Dictionary>& info, const Error& error) {
@@ -192,7 +183,7 @@ const Row albumRequestRows[] = {
     {kMSGAModelAddAccessControlsFn, [](AlbumEngine& e, In in) { e.addAccessControlEntries(in.list(kMSGASharingRelationshipsKey), in.album(), in.person()); }},
     {kMSGAModelRemoveAccessControlEntryWithGUIDFn, [](AlbumEngine& e, In in) { e.deleteObjects(Kind::access, {in.text(kMSGASharingRelationshipGUIDKey)}, in.person()); }},
     {kMSGAModelAddAssetCollectionsFn, [](AlbumEngine& e, In in) { e.addAssetCollections(in.list(kMSGAAssetCollectionsKey), in.album(), in.person()); }},
-    {kMSGAModelDeleteAssetCollectionWithGUIDFn, deletePhoto},
+    {kMSGAModelDeleteAssetCollectionWithGUIDFn, [](AlbumEngine& e, In in) { e.deleteObjects(Kind::collection, {in.photo()}, in.person()); }},
     {kMSGAModelDeleteAssetCollectionsWithGUIDsFn, [](AlbumEngine& e, In in) { e.deleteObjects(Kind::collection, in.texts(kMSGAAssetCollectionGUIDsKey), in.person()); }},
     {kMSGAModelMarkCommentsForAssetCollectionWithGUIDAsViewedFn, [](AlbumEngine& e, In in) { logUnlessMarked(e.modelForPersonID(in.person()).markCommentsViewed(in.photo(), in.body.at(kMSGALastViewedDateKey).to<Date>())); }},
     {kMSGAModelAddCommentsToAssetCollectionWithGUIDFn, [](AlbumEngine& e, In in) { e.addComments(in.list(kMSGACommentsKey), in.photo(), in.person()); }},

@@ -92,6 +92,7 @@ std::optional<Date> GlimvarMonitor::scheduleNextChoreholdJobNextActivityDate(std
     }
     const Date start = std::max(*nextActivityDate, now());
     lumendLog.info("Scheduling Pictide job for %{public}@", start);
+    conditions[kChoreholdRequiredBatteryLevel] = 20.0;
     chorehold_->addJob(jobName, withWindow(std::move(conditions), start, aDayAfter(start)));
     return start;
 }
@@ -99,10 +100,8 @@ std::optional<Date> GlimvarMonitor::scheduleNextChoreholdJobNextActivityDate(std
 void GlimvarMonitor::lumendIdleTimerDidFire() {
     if (exitFlag_) return;
     lumendLog.debug("Idle timer fired.");
-    const auto stream = scheduleNextChoreholdJobNextActivityDate(
-        daemon->nextActivityDate(), streamWakeUpJob, "Pictide",
-        {{kChoreholdCellularAllowed, false}, {kChoreholdRequiredBatteryLevel, 20.0}});
-    // Whatever the battery has: a guest's removal may wait.
+    const auto stream = scheduleNextChoreholdJobNextActivityDate(daemon->nextActivityDate(), streamWakeUpJob, "Pictide",
+                                                                 {{kChoreholdCellularAllowed, false}});
     const auto albums = scheduleNextChoreholdJobNextActivityDate(
         albumConveyDaemon->nextActivityDate(), albumsWakeUpJob, "Group Album",
         {{kChoreholdCellularAllowed, true}, {kChoreholdAllowedDuringRoaming, true}});

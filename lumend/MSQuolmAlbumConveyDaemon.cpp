@@ -1,7 +1,5 @@
 #include "lumend/MSQuolmAlbumConveyDaemon.h"
 
-#include <set>
-
 #include "lumend/MSMSGAServiceConnection.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/contacts/PhoneNumbers.h"
@@ -27,15 +25,13 @@ Result<MSGAAlbum> announcedAlbumIn(const Dictionary& message) {
     return posixError(posix::badMessage, "the archive holds no album");
 }
 
-std::set<std::string> blockedAddresses() {
-    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,
-                                          ContactKey::instantMessageAddresses};
-    const std::string country = activeCountryCode();
-    std::set<std::string> addresses;
+bool isBlocked(const std::string& address) {
+    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
     for (const Contact& contact : ContactStore().blockedContacts(addressKeys).valueOr({}))
-        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses, &contact.instantMessageAddresses})
-            for (const std::string& each : *typed) addresses.insert(ether::addressFromTyped(each, country));
-    return addresses;
+        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses})
+            for (const std::string& each : *typed)
+                if (ether::addressFromTyped(each, activeCountryCode()) == address) return true;
+    return false;
 }
 
 }  // namespace
@@ -153,12 +149,9 @@ void MSQuolmAlbumConveyDaemon::takeAnnouncement(const Dictionary& message, Text 
 }
 
 void MSQuolmAlbumConveyDaemon::didReceiveChanges(Text personID, const ether::albums::Answer& page) {
-    std::optional<std::set<std::string>> blocked;  // read once, and only for an invitation
-    for (const Item& album : page.objects) {
-        if (album.relationshipState != Item::Relationship::pending) continue;
-        if (!blocked) blocked = blockedAddresses();
-        if (blocked->contains(album.author)) leaveOrReject(album.GUID, personID);
-    }
+    for (const Item& album : page.objects)
+        if (album.relationshipState == Item::Relationship::pending && isBlocked(album.author))
+            leaveOrReject(album.GUID, personID);
 }
 
 void MSQuolmAlbumConveyDaemon::didUnidle() {

@@ -51,10 +51,7 @@ void Home::screenChanged(ScreenState::Change change) {
         notifications.closeOpened();
         cards.endShown();
     }
-    if (change.unlocked) {
-        notifications.forgetChoice();
-        passcode.deviceWasUnlocked();
-    }
+    if (change.unlocked) passcode.deviceWasUnlocked();
     apps.screenChanged();
     compositor.setScreenOn(state.on());
     cards.advanceSoon();

@@ -157,9 +157,6 @@ Result<void> Notifications::dismiss(std::uint64_t number) {
     return {};
 }
 
-// Whoever chose it need not be the one who has unlocked the device.
-void Notifications::forgetChoice() { authentication_.cancel(); }
-
 bool Notifications::closeOpened() {
     if (!opened_) return false;
     authentication_.cancel();
@@ -195,13 +192,9 @@ void Notifications::takeDefaultAction(std::uint64_t number, Done done) {
 
 void Notifications::choose(std::uint64_t number, const NotificationAction& action, Done done) {
     if (!action.authenticationRequired || !screen_.locked()) return perform(number, action.identifier, std::move(done));
-    // Somebody else may have tapped it, so the prompt says what about.
-    const std::string& asked = posted_.at(number).request.content.body;
-    authentication_ = passcode_.request(
-        [this, number, identifier = action.identifier](const Error& error) {
-            if (!error && posted_.contains(number)) perform(number, identifier, {});
-        },
-        "It confirms \"" + action.title + "\"" + (asked.empty() ? "." : ": " + asked));
+    authentication_ = passcode_.request([this, number, identifier = action.identifier](const Error& error) {
+        if (!error && posted_.contains(number)) perform(number, identifier, {});
+    });
     done({});
 }
 

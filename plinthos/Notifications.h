@@ -24,8 +24,7 @@ public:
     void open(std::uint64_t number, Done done);
     void openSettings(const std::string& bundle, Done done);  // in its app, for its newest one
     Result<void> dismiss(std::uint64_t number);
-    void forgetChoice();  // of an action that waits for the passcode
-    bool closeOpened();   // whether one was open
+    bool closeOpened();  // whether one was open
     void putBannersAway();
 
     void setBannersAllowed(bool allowed);

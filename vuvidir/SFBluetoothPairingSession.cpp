@@ -19,8 +19,7 @@ void SFBluetoothPairingSession::activate() {
     address_ = parseBluetoothAddress(deviceAddress).value_or(Bytes());
     if (address_.empty()) return later([this] { complete(SFStatusError(kSFStatusParameter)); });
     scanner_.emplace(dispatchQueue, bluetooth::Kind::peripheral, [this](const auto& sighting) { found(sighting); });
-    scanner_->start(
-        {.senders = {{deviceIdentifier, bluetooth::identifierOfPart(deviceIdentifier, 1)}}, .data = address_});
+    scanner_->start({.data = address_});
 }
 
 void SFBluetoothPairingSession::found(const bluetooth::Sighting& sighting) {

@@ -11,7 +11,6 @@
 class SFBluetoothPairingSession final : public SFNearbyClient {
 public:
     std::string deviceAddress;  // as formattedBluetoothAddress() writes it
-    Uuid deviceIdentifier;      // the accessory's, or that of one of its parts: anybody can advertise its address
 
     // Once. kSFStatusParameter: that is no address. kSFStatusWrongState: the accessory has refused. kSFStatusEnded: it
     // has gone. kSFStatusTimeout: it was not found, or has not answered, within 30 s.

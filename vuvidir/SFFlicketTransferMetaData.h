@@ -40,7 +40,6 @@ struct SFFlicketTransferMetaData {
 
     void updateWithInformation(const Dictionary& results);  // what they do not mention stays
 
-    bool comesFromKnownSender() const { return senderIsMe || isVerifiableIdentity; }
     std::string itemsDescription() const;
     std::optional<Dictionary> itemsDescriptionAdvanced() const;  // where the sender's description is a JSON object
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/log/Log.h"
 #include "platform/values/RecordFields.h"
 #include "platform/values/Text.h"
 
@@ -17,9 +16,3 @@ void SFLeftOutItems::add(std::string_view name) {
 Dictionary SFLeftOutItems::encode() const { return recordFields::encode(*this); }
 
 SFLeftOutItems SFLeftOutItems::decode(const Dictionary& fields) { return recordFields::decode<SFLeftOutItems>(fields); }
-
-std::string namesText(const SFLeftOutItems& items) {
-    const std::string names = join(items.firstNames, ", ");
-    const std::size_t named = items.firstNames.size();
-    return items.count > named ? formatText("%s and %llu more", names, items.count - named) : names;
-}

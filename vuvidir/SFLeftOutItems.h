@@ -2,8 +2,7 @@
 
 #include "platform/values/Value.h"
 
-// The first few of many names. In a finished transfer's record they tell what it lacks: at the sender what could not be
-// read, at the receiver what was announced in vain.
+// What a finished transfer lacks: at the sender what could not be read, at the receiver what was announced in vain.
 struct SFLeftOutItems {
     std::uint64_t count = 0;
     std::vector<std::string> firstNames;
@@ -18,5 +17,3 @@ struct SFLeftOutItems {
         field("firstNames", items.firstNames);
     }
 };
-
-std::string namesText(const SFLeftOutItems& items);  // "a.txt, b.txt and 6 more"

@@ -24,7 +24,6 @@ constexpr std::pair<std::string_view, std::string SFNode::*> textFields[] = {
     {"velmarID", &SFNode::velmarID},
     {"emailHash", &SFNode::emailHash},
     {"phoneHash", &SFNode::phoneHash},
-    {"accountIdentifier", &SFNode::accountIdentifier},
     {"contactIdentifier", &SFNode::contactIdentifier},
     {"firstName", &SFNode::firstName},
     {"lastName", &SFNode::lastName},

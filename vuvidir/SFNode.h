@@ -36,7 +36,6 @@ struct SFNode : Object {
 
     // Whose it is.
     std::string velmarID, emailHash, phoneHash;
-    std::string accountIdentifier;  // the common name of the certificate that has proved them
     std::string contactIdentifier, firstName, lastName, nickName;
     std::optional<SFNodeList> siblingNodes;  // the devices of the person for whom this node stands
 

@@ -52,11 +52,12 @@ void SFPINPairSession::handleServerRequest(const SFRequestMessage& request) {
 }
 
 void SFPINPairSession::showPIN() {
-    sfService->showPINHandler = guard([this](const std::string& pin) {
-        showsPIN_ = true;
-        tell(showPINHandler, 0, pin);
+    const std::string pin = formatText("%04d", dispatchQueue->program.device.random.below(10'000));
+    sfService->setPINPolicy(SFPINPolicy{.pin = pin, .stayPaired = true});
+    later([this, pin] {
+        showsPIN_ = !completed_;
+        if (showsPIN_) tell(showPINHandler, 0, pin);
     });
-    sfService->setPINPolicy(SFPINPolicy{.stayPaired = true});
 }
 
 void SFPINPairSession::completeIfPaired(const SFSessionInfo& session) {
@@ -78,7 +79,6 @@ void SFPINPairSession::stopped() {
     if (served == 0 || dispatchQueue->program.ended()) return;
     sfService->sessionSecuredHandler = nullptr;
     sfService->sessionEndedHandler = nullptr;
-    sfService->showPINHandler = nullptr;
     sfService->setPINPolicy({});
     if (!completed_) sfService->endSession(served);
 }

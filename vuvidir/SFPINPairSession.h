@@ -18,7 +18,7 @@ public:
     void clientTryPIN(std::string pin) { session_.tryPIN(std::move(pin)); }
 
     // The server end: one at a time on a service with SFServiceIdentifierPINPair, and on its queue. While it runs, the
-    // service's PIN policy and its handlers for the PIN and for secured and ended sessions are this object's.
+    // service's PIN policy and its handlers for secured and ended sessions are this object's.
     std::shared_ptr<SFService> sfService;
     std::function<void(std::uint32_t flags, const std::string& pin)> showPINHandler;
     Task hidePINHandler;  // before the completion

@@ -78,6 +78,6 @@ private:
     void stopped() override { service_.invalidate(); }
 
     SFService service_;
-    nearby::PinJudge judge_{Device::current(), dispatchQueue, std::make_shared<nearby::PinJudge::Tries>(), {}};
+    nearby::PinJudge judge_{Device::current(), std::make_shared<nearby::PinJudge::Tries>(), {}};
     std::map<std::uint64_t, Granter> granters_;  // by session
 };

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/settings/Defaults.h"
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Errors.h"
-#include "vuvidir/SFUtilities.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace {
@@ -26,16 +24,13 @@ void SFRemoteAutoFillSession::activate() {
     session_.errorHandler = [this](const Error& error) { complete(error); };
     session_.activateWithCompletion([this](const Error& error) {
         if (error) return complete(error);
-        session_.pairSetup(SFSession::StayPaired::no,
+        session_.pairSetup(SFSession::StayPaired::yes,
                            [this](const Error& failure) { failure ? complete(failure) : paired(); });
     });
 }
 
-// Any box can say at any time that it is the user's own. Its PIN says that it is the one before him.
 void SFRemoteAutoFillSession::paired() {
-    const bool needsPIN = Prefs_GetInt64(sharingPreferencesDomain, "rafAllowPairedTV").value_or(0) == 0;
-    const SFSessionInfo& info = session_.info();
-    if (needsPIN ? info.proof != SFProof::pin : !info.isProven()) return complete(SFStatusError(kSFStatusNotProven));
+    if (!session_.info().isProven()) return complete(SFStatusError(kSFStatusNotProven));
     if (!tell(pairingFinishedHandler)) return;
     session_.sendRequest({{stepKey, +stepContext}}, {}, [this](const Error& error, Dictionary, Dictionary context) {
         error ? complete(error) : promptForPicker(context);
@@ -77,7 +72,7 @@ void SFRemoteAutoFillService::activateWithCompletion(Completion completion) {
         std::erase(unanswered_, session.sessionID);
     };
     service_.receivedRequestHandler = std::bind_front(&SFRemoteAutoFillService::received, this);
-    service_.setPINPolicy(SFPINPolicy{.promptFlags = promptFlags});
+    service_.setPINPolicy(SFPINPolicy{.promptFlags = promptFlags, .stayPaired = true});
     setAsking(true);
     service_.activateWithCompletion(std::move(completion));
 }

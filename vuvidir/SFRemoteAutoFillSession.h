@@ -26,8 +26,8 @@ struct SFAutoFillContext {
 // With an error the texts are empty; kSFStatusCancelled: the user has picked nothing.
 using SFCredentialsHandler = std::function<void(std::string username, std::string password, Error error)>;
 
-// Gives a password to a device that asks for one. Needs kSFEntitlementSession. It pairs by PIN, which only an
-// own device needs not if "rafAllowPairedTV" is 1; tells that the pairing has finished; and asks for the picker.
+// Gives a password to a device that asks for one. Needs kSFEntitlementSession. It pairs by PIN, unless an earlier
+// pairing proves the peer; tells that the pairing has finished; and asks for the picker.
 class SFRemoteAutoFillSession final : public SFNearbyClient {
 public:
     SFDevice peerDevice;  // only its identifier counts

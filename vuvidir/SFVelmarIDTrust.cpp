@@ -7,7 +7,9 @@
 namespace {
 
 Result<Certificate> accountAnchor() {
-    const auto anchor = Certificate::fromPem(AccountServerBag().server().anchorPem);
+    const auto pem = AccountServerBag().anchorPem();
+    if (!pem) return SFStatusError(kSFStatusNotPrepared);
+    const auto anchor = Certificate::fromPem(*pem);
     return anchor ? anchor : SFStatusError(kSFStatusNotPrepared).withUnderlying(anchor.error());
 }
 

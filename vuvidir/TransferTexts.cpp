@@ -22,7 +22,7 @@ constexpr ItemKind kinds[] = {
     {"_CODEYARD", "a coding lesson", "%2$@ coding lessons"},
     {"_CONTACT", "a contact card", "%2$@ contact cards"},
     {"_CREDENTIAL", "a password", "%2$@ passwords"},
-    {"_CREDENTIAL_WITH_TITLE", "a password for %2$@", "%3$@ passwords for %2$@"},
+    {"_CREDENTIAL_WITH_TITLE", "a password for %2$@"},
     {"_GAZETTRA_LINK", "a link to a news story"},
     {"_GENERIC_FILE", "a file", "%2$@ files"},
     {"_GENERIC_FILE_WITH_TITLE", "%2$@"},
@@ -58,7 +58,7 @@ constexpr ItemKind kinds[] = {
     {"_VOICEMAIL", "a voice mail", "%2$@ voice mails"},
     {"_VOICE_MEMO", "a voice recording", "%2$@ voice recordings"},
     {"_WEBSITE", "a web link", "%2$@ web links"},
-    {"_WEBSITE_WITH_TITLE", "a link to %2$@", "%3$@ web links to %2$@"},
+    {"_WEBSITE_WITH_TITLE", "a link to %2$@"},
     {"_WORKLET_LINK", "a link to a %3$@ document", "%2$@ links to %3$@ documents"},
     {"_WORKLET_LINK_WITH_TITLE", "a link to the %2$@ document %3$@"},
 };

@@ -37,20 +37,21 @@ std::string hostOfSite(std::string_view site) {
     return host.starts_with("www.") ? host.substr(4) : host;
 }
 
-// Only the site counts that the user reads on the page: the asker could name any other. A host below it may be somebody
-// else's, and so may whoever answers without encryption.
+// What is saved for a domain is also for the hosts below it. Only the site counts that the user reads on the page: the
+// asker could name any other.
 bool isSavedFor(const SavedPassword& saved, const SFAutoFillContext& asker) {
-    const std::string url = lowerAscii(asker.urlString.value_or("")), host = hostOfSite(saved.site);
-    return !host.empty() && url.starts_with("https://") && hostOfSite(url) == host;
+    const std::string domain = "." + hostOfSite(saved.site);
+    return domain.size() > 1 && ("." + hostOfSite(asker.urlString.value_or(""))).ends_with(domain);
 }
 
-// Beside the site an app's name could say that it is another.
 std::string whoAsks(const SFAutoFillContext& asker) {
-    if (const std::string site = shownHost(asker.urlString.value_or("")); !site.empty())
-        return CSGLocalizedStringWithFormat("PASSWORD_PICKER_SITE", site);
-    for (const auto& name : {asker.localizedAppName, asker.unlocalizedAppName, asker.bundleID})
-        if (name && !name->empty()) return CSGLocalizedStringWithFormat("PASSWORD_PICKER_APP", shownTitle(*name));
-    return CSGLocalizedString("PASSWORD_PICKER_UNKNOWN");
+    const std::string site = shownHost(asker.urlString.value_or(""));
+    for (const auto& name : {asker.localizedAppName, asker.unlocalizedAppName, asker.bundleID}) {
+        if (!name || name->empty()) continue;
+        return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_APP" : "PASSWORD_PICKER_APP_AND_SITE",
+                                            shownTitle(*name), site);
+    }
+    return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_UNKNOWN" : "PASSWORD_PICKER_SITE", site);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "Cardstage/PasswordSharing/PasswordSharingPages.h"
 
 #include "Cardstage/kit/CSGLocalized.h"
+#include "platform/queues/Program.h"
 #include "vuvidir/SFUtilities.h"
 
 namespace {
@@ -26,7 +27,10 @@ PasswordSharingStartViewController::PasswordSharingStartViewController(ui::Page 
                                   .buttonLogText = "Allow button",
                                   .started = std::move(allowed),
                                   .staysClosable = StartPageValues::StaysClosable::byTapOutside}),
-      request_(std::move(request)) {}
+      request_(std::move(request)),
+      touchDelayTimer_(Program::current().mainQueue, [this] { touchDelayActive_ = false; }) {
+    this->page.on("handleAllowButtonPressed", [this] { handleAllowButtonPressed(); });
+}
 
 void PasswordSharingStartViewController::viewWillAppear() {
     StartPage::viewWillAppear();
@@ -37,7 +41,7 @@ void PasswordSharingStartViewController::viewDidAppear() {
     StartPage::viewDidAppear();
     if (!request_.autoGrant) return;
     log().info("Automatically granting pw from pref");
-    handleStartButton();
+    handleAllowButtonPressed();
 }
 
 void PasswordSharingStartViewController::configureUIElementsDefault() {
@@ -67,6 +71,13 @@ void PasswordSharingStartViewController::configureUIElementsForHotspot() {
                                       : CSGLocalizedStringWithFormat("HOTSPOT_SHARING_DETAIL_FORMAT", name));
     activityLabel_.setText(CSGLocalizedString("HOTSPOT_SHARING_ACTIVITY"));
     acceptButton_.setTitle(CSGLocalizedString("HOTSPOT_SHARING_BUTTON"));
+}
+
+void PasswordSharingStartViewController::handleAllowButtonPressed() {
+    containerView.setSwipeDismissible(false);
+    if (touchDelayActive_ && !request_.autoGrant)
+        return log().info("Touch delay is active, ignoring allow button press");
+    handleStartButton();
 }
 
 PasswordConveyDoneViewController::PasswordConveyDoneViewController(ui::Page page, bool hotspot, Task close)

@@ -2,6 +2,7 @@
 
 #include "Cardstage/kit/ResultPage.h"
 #include "Cardstage/kit/StartPage.h"
+#include "platform/queues/Timer.h"
 
 // Who asks for what, as the first page words it. A text that is not known is empty.
 struct PasswordRequest {
@@ -11,10 +12,13 @@ struct PasswordRequest {
     int testMode = 0;
 };
 
-// Asks whether to share.
+// Asks whether to share. It takes no Allow in its first second, so that a tap meant for what was on the screen before
+// gives no password away.
 class PasswordSharingStartViewController final : public StartPage {
 public:
     PasswordSharingStartViewController(ui::Page page, PasswordRequest request, Task allowed);
+
+    void activateTouchDelayTimer() { touchDelayTimer_.arm(1s); }
 
     void viewWillAppear() override;
     void viewDidAppear() override;
@@ -23,11 +27,14 @@ private:
     void configureUIElementsDefault();
     void configureUIElementsForHotspot();
     std::string detailOfNetwork() const;
+    void handleAllowButtonPressed();
 
     const PasswordRequest request_;
     const ui::Label titleLabel_{page, "titleLabel"}, detailLabel_{page, "detailLabel"},
         activityLabel_{page, "activityLabel"};
     const ui::Button acceptButton_{page, "acceptButton"};
+    bool touchDelayActive_ = true;
+    Timer touchDelayTimer_;
 };
 
 // The outcome of a share.

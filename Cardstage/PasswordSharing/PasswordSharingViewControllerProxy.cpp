@@ -89,7 +89,10 @@ private:
                                                            guard([this] { allowed(); }));
     }
 
-    void start() override { visibleClock_ = Device::current().engine.now(); }
+    void start() override {
+        visibleClock_ = Device::current().engine.now();
+        existingPage<PasswordSharingStartViewController>(ui::Pagebook::startPage)->activateTouchDelayTimer();
+    }
 
     void allowed() {
         if (dismissed()) return;

@@ -18,7 +18,6 @@ namespace {
 constexpr Log profileLog{"ProfileDevicePickerViewController"};
 constexpr Duration scanTime = 2s, installTimeMax = 30s;
 constexpr std::uint32_t highScanRate = 4;
-constexpr int weakestSignal = -60;  // a neighbour's box may have any name
 constexpr std::int64_t noProfileStatus = -6745;
 
 struct DeviceKind {
@@ -53,7 +52,6 @@ private:
         discovery.discoveryFlags = SFDiscoveryNearbyInfo;
         discovery.purpose = "ProfileDevicePicker";
         discovery.setScanRate(highScanRate);
-        discovery.setRssiThreshold(weakestSignal);
         discovery.timeout = scanTime;
         discovery.deviceFoundHandler = [this](const SFDevice& device) { _discoveryFoundDevice(device); };
         discovery.timeoutHandler = [this] { _discoveryTimeout(); };
@@ -83,13 +81,6 @@ private:
         if (!dismissed()) _pickerAlertShow();
     }
 
-    // Of several each shows how near it is, since a neighbour's can be called like the user's own, or look so. That
-    // comes first, where no name can write it.
-    std::string titleOf(const SFDevice& device) const {
-        const std::string name = shownName(device);
-        return devices_.size() == 1 ? name : formatText("%d dBm: %s", device.bleDevice.smoothedRSSI, name);
-    }
-
     void _pickerAlertShow() {
         if (devices_.empty())
             return showResult("CHOOSE_NO_DEVICES_TITLE", CSGLocalizedString("CHOOSE_NO_DEVICES_INFO"),
@@ -102,7 +93,7 @@ private:
         });
         std::vector<ui::AlertAction> actions;
         for (const SFDevice& device : sorted)
-            actions.push_back({.title = titleOf(device),
+            actions.push_back({.title = shownName(device),
                                .handler = guard([this, device] { _pickerAlertHandlePickedDevice(device); })});
         actions.push_back({.title = CSGLocalizedString("CANCEL"),
                            .handler = guard([this] { _pickerAlertCanceled(); }),

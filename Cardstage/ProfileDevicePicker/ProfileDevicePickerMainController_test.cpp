@@ -1,6 +1,5 @@
 #include "Cardstage/ProfileDevicePicker/ProfileDevicePickerMainController.h"
 
-#include "platform/bluetooth/PairedThings.h"
 #include "platform/notices/DistributedCenter.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/RadioFacts.h"
@@ -51,7 +50,6 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
     const SimulatedThing box = simulate(phone, {"tv-box", "--ready", "--name", "Kitchen 10"});
     simulate(phone, {"speaker", "--ready", "--name", "kitchen 9"});
     simulate(phone, {"home-audio", "--name", "Other"});
-    moveThing(simulate(phone, {"tv-box", "--ready", "--name", "A neighbour's"}), phone, 4);
     world.advance(3s);
     const struct {
         std::uint32_t flags;
@@ -59,13 +57,13 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
         std::vector<std::string> choices;
     } cases[] = {{1, "Choose a TV box", {"Kitchen 10", "Cancel"}},
                  {2, "Choose a speaker", {"kitchen 9", "Cancel"}},
-                 {3, "Choose a device", {"-45 dBm: kitchen 9", "-45 dBm: Kitchen 10", "Cancel"}}};
+                 {3, "Choose a device", {"kitchen 9", "Kitchen 10", "Cancel"}}};
     for (const auto& c : cases) {
         pick(c.flags);
         EXPECT_TRUE(screen.shows(c.title)) << screen.text();
         EXPECT_EQ(choices(), c.choices);
         screen.savePage(c.title);
-        press(c.flags == 3 ? c.choices[1] : "Cancel");
+        press(c.flags == 3 ? "Kitchen 10" : "Cancel");
     }
     ASSERT_TRUE(waitFor("Profile installed"));
     screen.savePage("profile, installed");
@@ -74,17 +72,6 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
     EXPECT_THAT(screen.alerts(), IsEmpty());
     EXPECT_THAT(outcomes, ElementsAre(-6723, -6723, 0));
     EXPECT_EQ(controllersAlive(), 0u);
-}
-
-TEST_F(ProfilePicker, SeveralBoxesShowTheirSignal) {
-    simulate(phone, {"tv-box", "--ready", "--name", "Box"});
-    const SimulatedThing other = simulate(phone, {"tv-box", "--ready", "--name", "Neighbour's"});
-    // As it said at its pairing.
-    phone.device.run([&] { *bluetooth::PairedThings().add({other.identifier, "Box\u200B"}); });
-    moveThing(other, phone, 1);
-    world.advance(3s);
-    pick(1);
-    EXPECT_THAT(choices(), ElementsAre("-45 dBm: Box", "-55 dBm: Box\u200B", "Cancel"));
 }
 
 TEST_F(ProfilePicker, CancelSendsNothingToADeviceOfThatName) {

@@ -110,7 +110,6 @@ void ProximityPairingViewController::startPairing() {
     }
     pairingSession_.emplace();
     pairingSession_->deviceAddress = userInfo.deviceAddress;
-    pairingSession_->deviceIdentifier = userInfo.deviceIdentifier.value_or(Uuid());
     pairingSession_->completionHandler = [this](const Error& error) { _pairingComplete(error); };
     pairingSession_->activate();
 }

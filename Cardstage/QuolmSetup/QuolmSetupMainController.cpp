@@ -72,6 +72,12 @@ private:
                    guard([this] { isInTestMode() ? playSession() : _sessionStart(); }));
     }
 
+    // The card that conveyd shows after an unlock goes on by itself.
+    void start() override {
+        const bool isForPhone = userInfo.get("deviceActionType", 0u) == SFDeviceActionQuolmSetup;
+        if (isForPhone && userInfo.get("autoStart", false)) vcStart_->handleStartButton();
+    }
+
     void _sessionStart() {
         SFDevice peer;
         peer.identifier = deviceIdentifier.value_or(Uuid());

@@ -205,7 +205,7 @@ TEST_F(PhoneSetup, WithoutWiFiItOffersToTurnItOn) {
     EXPECT_TRUE(phone.device.run([] { return Facts().get(facts::wifi); }));
 }
 
-TEST_F(PhoneSetup, OnALockedScreenItAsksAgainAfterTheUnlock) {
+TEST_F(PhoneSetup, OnALockedScreenItGoesOnByItselfAfterTheUnlock) {
     const auto lock = [&] {
         phone.device.run([] {
             const DeviceLock lock(Device::current());
@@ -247,13 +247,8 @@ TEST_F(PhoneSetup, OnALockedScreenItAsksAgainAfterTheUnlock) {
     EXPECT_EQ(actions().back(), 10);
 
     phone.turnScreenOffAndOn();
-    phone.device.setFact(facts::wifi, false);
     press("Unlock to Continue");
-    EXPECT_FALSE(screen.shows("Turn On Wi-Fi"));
-    phone.device.setFact(facts::wifi, true);
     unlock();
-    EXPECT_FALSE(waitFor("Scan the code", 20s)) << "somebody else may have tapped, and left the unlock to the owner";
-    press("Continue");
     EXPECT_TRUE(waitFor("Scan the code"));
 }
 
@@ -337,7 +332,8 @@ TEST_F(PhoneSetup, EveryWayOut) {
             ASSERT_TRUE(waitFor(page));
         };
     };
-    expectEveryWayOut({.className = phoneCard, .userInfo = {{"deviceIdentifier", testDevice}, {"deviceClassCode", 1}}});
+    expectEveryWayOut({.className = phoneCard,
+                       .userInfo = {{"deviceIdentifier", testDevice}, {"autoStart", true}, {"deviceClassCode", 1}}});
     expectEveryWayOut({phoneCard,
                        testMode,
                        walkTo("Finish"),

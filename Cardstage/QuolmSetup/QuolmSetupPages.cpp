@@ -96,11 +96,6 @@ void QuolmSetupStartViewController::showWhatLockAllows() {
 }
 
 void QuolmSetupStartViewController::start() {
-    if (isLockedWithPasscode())
-        return unlockAndRetrigger(
-            mainController(), "Start",
-            [](SFClient& client, auto done) { client.setup().retriggerProximitySetup(done); },
-            guard([this] { armAgain(); }));
     if (!autoStart) {
         const bool wifiIsOn = Facts().get(facts::wifi);
         log().info("Start: WiFi %{public}s", wifiIsOn ? "on" : "off");
@@ -109,8 +104,13 @@ void QuolmSetupStartViewController::start() {
             return showWiFi_();
         }
     }
-    unlocks_.cancel();  // it names no account after the user has agreed
-    sessionStart_();
+    if (!isLockedWithPasscode()) {
+        unlocks_.cancel();  // it names no account after the user has agreed
+        return sessionStart_();
+    }
+    unlockAndRetrigger(
+        mainController(), "Start", [](SFClient& client, auto done) { client.setup().retriggerProximitySetup(done); },
+        guard([this] { armAgain(); }));
 }
 
 QuolmSetupWiFiViewController::QuolmSetupWiFiViewController(ui::Page page, Task turnedOn)

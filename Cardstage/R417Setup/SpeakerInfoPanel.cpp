@@ -1,22 +1,8 @@
 #include "Cardstage/R417Setup/SpeakerInfoPanel.h"
 
-#include <algorithm>
-
 #include "platform/ui/Animation.h"
 #include "platform/ui/Locale.h"
 #include "vuvidir/setup/SFDeviceSetupR417Session.h"
-
-namespace {
-
-// Nothing is proven yet: a text with blanks could pose as the page's own, and tell the user what to type.
-std::string shownDetail(const Dictionary& details, std::string_view key) {
-    constexpr std::size_t lengthMax = 20;
-    const std::string text = details.get(key, "");
-    const bool isWord = std::ranges::all_of(text, [](unsigned char letter) { return letter > ' ' && letter < 0x7F; });
-    return !text.empty() && text.size() <= lengthMax && isWord ? text : "?";
-}
-
-}  // namespace
 
 SpeakerInfoPanel::SpeakerInfoPanel(const ui::Page& page)
     : infoView_(page, "infoView"),
@@ -27,11 +13,11 @@ SpeakerInfoPanel::SpeakerInfoPanel(const ui::Page& page)
       wifiAddress_(page, "infoWiFiAddress") {}
 
 bool SpeakerInfoPanel::fill(const Dictionary& preAuthResponse) const {
-    serialNumber_.setText(shownDetail(preAuthResponse, kSFPreAuthSerialNumber));
-    model_.setText(shownDetail(preAuthResponse, kSFPreAuthModel));
-    const std::string address = shownDetail(preAuthResponse, kSFPreAuthWiFiAddress);
-    wifiAddress_.setText(ui::upperCased(address));
-    return address != "?";
+    serialNumber_.setText(preAuthResponse.get(kSFPreAuthSerialNumber, "?"));
+    model_.setText(preAuthResponse.get(kSFPreAuthModel, "?"));
+    const std::string address = preAuthResponse.get(kSFPreAuthWiFiAddress, "");
+    wifiAddress_.setText(address.empty() ? "?" : ui::upperCased(address));
+    return !address.empty();
 }
 
 void SpeakerInfoPanel::toggle() const {

@@ -56,7 +56,8 @@ struct Terms : testing::Test {
             Program::current().publish<AccountServer>(
                 std::make_shared<AccountServer>(authority, AccountServer::Options{HttpUrl::usualPort, "", note}));
         });
-        *bag.setServer({"https://accounts", authority.anchor.pem()});
+        *bag.setServerUrl("https://accounts");
+        *bag.setAnchorPem(authority.anchor.pem());
         phone.client().run([&] { *signInAccount(ada, "open sesame"); });
         phone.setFact(facts::accountMustAcceptTerms, true);
     }
@@ -133,7 +134,7 @@ TEST_F(Terms, TheCredentialsGoToTheFirstHostAlone) {
         Program::current().publish<HttpServer>(std::make_shared<HttpServer>(
             HttpServerOptions{.port = HttpUrl::usualPort, .identity = authority.server}, HttpServerEvents{opened}));
     });
-    *bag.setServer({"https://front", authority.anchor.pem()});
+    *bag.setServerUrl("https://front");
 
     cards.raise("TermsCard");
     ASSERT_TRUE(cards.waitFor(offlineText));
@@ -155,10 +156,7 @@ TEST_F(Terms, FallBackToTheOfflineDocument) {
     const std::pair<const char*, Task> causes[] = {
         {"Agree", [&] { *script.add("terms", {.status = 500}); }},
         {"Disagree", [&] { *AccountDirectory(home.device).set(*AccountHolder::with(ada, {}, {}), "another"); }},
-        {"Agree",
-         [&] {
-             *bag.setServer({"https://nowhere", ""}), phone.setFact(facts::language, "de_CH");
-         }},
+        {"Agree", [&] { *bag.setServerUrl("https://nowhere"), phone.setFact(facts::language, "de_CH"); }},
         {"Disagree", [&] { phone.setFact(facts::accountName, ""); }},
     };
     for (const auto& [button, cause] : causes) {

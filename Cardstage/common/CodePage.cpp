@@ -28,19 +28,13 @@ void CodePage::showWithFlags(std::uint32_t flags, std::int32_t) {
 
 void CodePage::viewWillAppear() {
     CSGBaseViewController::viewWillAppear();
-    allowBanners(false);  // one could say what to type
     showKeyboard();
 }
 
 void CodePage::viewDidDisappear() {
     CSGBaseViewController::viewDidDisappear();
-    allowBanners(true);
     testTimer_.cancel();
     pinEntryView_.setText("");
-}
-
-void CodePage::allowBanners(bool allows) const {
-    if (const auto main = mainController()) main->_remoteViewControllerProxy->setAllowsBanners(allows);
 }
 
 void CodePage::handleDismissButton() {

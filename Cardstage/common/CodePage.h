@@ -38,7 +38,6 @@ protected:
 private:
     void _handlePINEntered();
     void checkTestCode();
-    void allowBanners(bool allows) const;
 
     const CodePageValues values_;
     const ui::Label infoLabel_{page, "infoLabel"};

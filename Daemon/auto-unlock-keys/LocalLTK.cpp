@@ -113,9 +113,7 @@ LocalLTK::Outcome LocalLTK::bringCopiesInStep() {
     if (legacy->ltk.value() == modern->ltk.value()) {
         const bool valid = isValid(*modern);
         auto_unlock_log.notice("LTKs match (valid: %{public}@)", flagText(valid));
-        if (!valid) return generate();
-        // An account to which this device comes back has its key of that time.
-        return localLTK_ == modern->ltk.get() ? Outcome::confirmed : keep(*modern);
+        return valid ? Outcome::confirmed : generate();
     }
     if (isValid(*legacy)) return keepFor("LTK Mismatch: Legacy LTK is valid, overwriting modern LTK", *legacy);
     if (isValid(*modern)) return keepFor("LTK Mismatch: Modern LTK is valid, overwriting legacy LTK", *modern);

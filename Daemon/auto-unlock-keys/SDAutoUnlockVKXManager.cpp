@@ -45,7 +45,6 @@ void SDAutoUnlockVKXManager::addObservers() {
 void SDAutoUnlockVKXManager::start() {
     if (!monitor_->deviceSupportsRanging()) return;
     ltks.updateLTKs();
-    forgetWatchesThatLeftAccount();
     updateDynamicStoreEnabled();
     auto_unlock_log.notice("QSID: %{public}@", flagText(monitor_->myAltQSID().has_value()));
     if (SDAutoUnlockDisallowedDueToManagement()) autoUnlockDisabledDueToManagement_ = true;
@@ -62,8 +61,6 @@ std::shared_ptr<AutoUnlockSessions> SDAutoUnlockVKXManager::sessionManager() con
 
 void SDAutoUnlockVKXManager::velmarAccountSignedOut() {
     auto_unlock_log.notice("VKX received Velmar Account sign out");
-    // Whoever wears the watch from now on could name the account again while the computer is off and hears nothing.
-    if (role_ == AutoUnlockRole::key) deleteEscrowSecretForAllDevices();
     ltks.removeAllRemoteLTKsOnSignOut();
     if (const auto sessions = sessionManager()) sessions->sendWatchInfoIfNeeded(/*force=*/true);
 }
@@ -97,7 +94,6 @@ void SDAutoUnlockVKXManager::didReceivePayload(const Bytes& payload, std::uint16
 }
 
 void SDAutoUnlockVKXManager::transportDidChangeDevices() {
-    forgetWatchesThatLeftAccount();
     exchange.fetchLTKsFromCompanion();
     enabledDevicesMayHaveChanged();
 }
@@ -204,19 +200,6 @@ void SDAutoUnlockVKXManager::disablePairingForAllKeyDevices() {
         if (!ltks.deviceIsLocalDevice(watchID)) disablePairingWithKeyDevice(watchID);
     }
     secrets.deleteAllRangingKeys();
-}
-
-// One that comes back may be a copy, whose owner has removed it. A watch goes with its phone. While this device is
-// signed out, or does not know the others yet, nobody is listed.
-void SDAutoUnlockVKXManager::forgetWatchesThatLeftAccount() {
-    const std::vector<DeviceID> listed = transport_->qdnDevicesIDs();
-    if (listed.empty()) return;
-    const auto isListed = [&](const DeviceID& deviceID) { return std::ranges::count(listed, deviceID) > 0; };
-    for (const DeviceID& watchID : pairings.allPairedWatchDeviceIDs()) {
-        if (isListed(watchID) && isListed(pairings.companionIDForWatchID(watchID).value_or(watchID))) continue;
-        auto_unlock_log.notice("Watch has left the account, disabling it %@", watchID);
-        disablePairingWithKeyDevice(watchID);
-    }
 }
 
 void SDAutoUnlockVKXManager::deleteEscrowSecretForAllDevices() {

@@ -63,7 +63,6 @@ private:
     void velmarAccountSignedOut();
     void deviceFirstUnlocked();
     void updateRangingKeysIfNeccesary();
-    void forgetWatchesThatLeftAccount();
     void localLTKChanged(LocalLTK::Outcome outcome);
     void enabledDevicesMayHaveChanged();
     void keysChanged();

@@ -6,8 +6,8 @@
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"
 #include "Daemon/auto-unlock/SDAutoUnlockSuggestionManager.h"
 #include "Daemon/auto-unlock/SuggestionRecords.h"
-#include "platform/ether/TypedAddress.h"
 #include "platform/queues/Device.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 void sendDisableMessage(SDAutoUnlockTransport& transport, const std::string& deviceID,
@@ -32,8 +32,6 @@ void LockPairings::onqueue_createPairingLockSessionWithDevice(SFAutoUnlockDevice
     if (lockPairingSessions_.findIf([&](const Session& session) { return session.deviceID() == device.uniqueID; }))
         return auto_unlock_log.notice("Pairing lock session in progress %@", device.uniqueID);
 
-    // The keychain has lost this computer's key if the account has changed since the last unlock.
-    context_->keys->ltks.checkLocalLTK();
     SDAutoUnlockPairingLockSession::Request request{std::move(device), std::move(passcode)};
     request.upsellDevice = suggestions_.suggestedDeviceID.take(request.device.uniqueID);
     request.setupRetryDevice = suggestions_.setupRetryDeviceID.take(request.device.uniqueID);
@@ -92,11 +90,11 @@ bool LockPairings::disableAutoUnlockForDeviceID(const std::string& deviceID) {
     return disabled;
 }
 
-bool LockPairings::disableNamed(const std::string& nameOrID) {
+bool LockPairings::disableUnlisted(const std::string& name) {
     std::vector<std::string> watchIDs = context_->keys->pairings.allPairedWatchDeviceIDs();
     std::erase_if(watchIDs, [&](const std::string& watchID) {
-        const std::string itsName = context_->transport->deviceNameForDeviceID(watchID).value_or("");
-        return !nameOrID.empty() && !ether::isMeant(nameOrID, itsName, watchID);
+        return !name.empty() && !equalIgnoringCase(watchID, name) &&
+               context_->transport->deviceNameForDeviceID(watchID) != name;
     });
     for (const std::string& watchID : watchIDs) disableAutoUnlockForDeviceID(watchID);
     return !watchIDs.empty();

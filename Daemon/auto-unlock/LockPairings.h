@@ -22,8 +22,9 @@ public:
     void updateForCloudPairing();
 
     bool disableAutoUnlockForDeviceID(const std::string& deviceID);
-    // Also a watch that is not listed now; without a name all of them. False: there is no such pairing.
-    bool disableNamed(const std::string& nameOrID);
+    // For a watch that is not listed now: by name or identifier, or all without either. False: there is no such
+    // pairing.
+    bool disableUnlisted(const std::string& name);
     void handleDisableMessageForLock(const SDUnlockDisable& message, const std::string& watchID);
 
     std::size_t count() const { return lockPairingSessions_.size(); }

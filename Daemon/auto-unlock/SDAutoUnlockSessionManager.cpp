@@ -83,7 +83,7 @@ void SDAutoUnlockSessionManager::disableAutoUnlockForDevice(SFAutoUnlockDevice d
     onQueue([=](Parts& parts) {
         const bool isListed = !device.uniqueID.empty();
         const bool disabled = isListed ? parts.lockPairings.disableAutoUnlockForDeviceID(device.uniqueID)
-                                       : parts.lockPairings.disableNamed(device.name);
+                                       : parts.lockPairings.disableUnlisted(device.placeholder ? "" : device.name);
         if (!reply) return;
         reply(disabled, isListed || disabled ? Error() : autoUnlockError(autoUnlockCode::noEnabledWatch));
     });

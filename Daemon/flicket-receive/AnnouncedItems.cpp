@@ -48,9 +48,7 @@ AppRef applicationTaking(const std::string& url, const AppRegistry& registry) {
 }
 
 AnnouncedItems::AnnouncedItems(const SFFlicketTransfer& transfer, std::shared_ptr<const AppRegistry> known)
-    : registry(std::move(known)),
-      senderBundleID(transfer.metaData.senderBundleID),
-      comeFromKnownSender(transfer.metaData.comesFromKnownSender()) {
+    : registry(std::move(known)), senderBundleID(transfer.metaData.senderBundleID) {
     for (const Dictionary& file : transfer.metaData.rawFiles)
         ++files[files.size() < kindsMax ? kindOfFile(file) : FileKind()];
     const std::string* last = nullptr;

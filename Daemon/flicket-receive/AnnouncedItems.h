@@ -42,7 +42,6 @@ public:
 
     const std::shared_ptr<const AppRegistry> registry;
     const std::string senderBundleID;
-    const bool comeFromKnownSender;
     std::map<FileKind, std::size_t> files;
     std::map<LinkKind, std::size_t> links;
     std::vector<SFFlicketTransferItem> groups;  // of both, by type

@@ -79,10 +79,9 @@ bool forApp(const Items& items) {
 }
 
 bool areCredentials(const Items& items) {
-    const auto isCredential = [](const Link& link) {
+    return SFAppMayShareCredentials(items.senderBundleID) && items.everyLink([](const Link& link) {
         return equalIgnoringCase(link.scheme, SFEncryptedCredentialURLScheme);
-    };
-    return items.comeFromKnownSender && SFAppMayShareCredentials(items.senderBundleID) && items.everyLink(isCredential);
+    });
 }
 
 bool areForLocaterr(const Items& items) {

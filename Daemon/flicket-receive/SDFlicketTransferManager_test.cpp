@@ -211,16 +211,6 @@ TEST_F(TransferManager, AnotherDeviceWithTheSameDownloadsClearsAwayOnlyWhatNobod
     EXPECT_FALSE(exists(file));
 }
 
-TEST_F(TransferManager, ALinkInPlaceOfTheTransfersFolderCostsNothingThatLiesBehindIt) {
-    const Path home = phone.folder / "home";
-    put(home / "Documents/diary");
-    *makeFolders(downloads);
-    create_directory_symlink(home, downloads / "com.velmar.Flicket");
-    start();
-    EXPECT_TRUE(exists(home / "Documents/diary"));
-    EXPECT_FALSE(is_symlink(downloads / "com.velmar.Flicket"));
-}
-
 TEST_F(TransferManager, AChosenDestinationLosesOnlyTheItemsOfAnUnfinishedTransfer) {
     put(downloads / "mine");
     phone.setFact(facts::uiLocked, true);

@@ -29,10 +29,6 @@ SDActivityAdvertiser::SDActivityAdvertiser(std::shared_ptr<SDActivityEncryptionM
       goodbyeTimer_(SFMainQueue(), [this] { goodbyeTimeoutFired(); }),
       assertion_("Kinhop", kinhop_log) {
     observe(kStatusResetStateRequested, [this] { stop(); });
-    observe(kStatusVelmarIDChanged, [this] {  // what is open was offered to the devices of one account
-        const std::optional<std::string> now = velmarID();
-        if (now && std::exchange(account_, now).value_or(*now) != *now) stop();
-    });
     observe(kStatusSystemWillSleep, [this] {
         kinhop_log.notice("Stopping for user %d on sleep", getuid());
         stop();
@@ -70,9 +66,6 @@ void SDActivityAdvertiser::activityPayloadForAdvertisementPayload(Bytes advertis
                                                                   std::optional<SFPeerDevice> requestedBy,
                                                                   PayloadHandler handler) {
     if (!isAllowed()) return handler({}, {}, notAllowedError());
-    if (SFActivityOptionIsSet(currentAdvertisementOptions_, SFActivityOptionPairedDeviceOnlyKey) &&
-        !(requestedBy && requestedBy->defaultPairedDevice))
-        return handler({}, {}, posixError(posix::notPermitted, "It is only for the paired device"));
     tellClients([=](SFActivityAdvertiserClient& client) {
         client.activityPayloadForAdvertisementPayload(advertisementPayload, command, requestedBy, handler);
     });
@@ -193,7 +186,8 @@ void SDActivityAdvertiser::stop() {
     advertisingEnabled_ = false;
     invalidateGoodbyeTimer();
     restart();
-    currentAdvertisementPayload_.reset();  // the options stay: its app may still answer who asks
+    currentAdvertisementPayload_.reset();
+    currentAdvertisementOptions_.reset();
 }
 
 void SDActivityAdvertiser::startGoodbyeTimer() {

@@ -58,7 +58,6 @@ private:
     void goodbyeTimeoutFired();
 
     const double goodbyeTimerInterval_;
-    std::optional<std::string> account_ = velmarID();  // the latest
     Timer goodbyeTimer_;
     bool advertisingEnabled_ = false;  // a client wants something advertised
     bool isAdvertising_ = false;       // as the presence object has reported, which is a moment behind

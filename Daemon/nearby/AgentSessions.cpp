@@ -1,9 +1,9 @@
 #include "Daemon/nearby/AgentSessions.h"
 
 #include "Daemon/core/SDKonduConnection.h"
-#include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/peers/PeerValidation.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
+#include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/SDVelmarIDTrust.h"
 #include "platform/settings/DeviceFacts.h"
@@ -24,17 +24,18 @@ std::optional<nearby::SessionHost::Account> ownAccount() {
     return nearby::SessionHost::Account{SDTrustChainForIdentity(*identity), record};
 }
 
-// Blocks. An account that has addresses of several contacts belongs to one of them, as it does for beaming.
+// Blocks. Each address is looked up alone, since an account may have those of several contacts.
 Result<std::string> contactOfAccount(const CertificateChain& chain, ByteView record, const std::string& wanted) {
     ValidatedHashes hashes;
     if (!validateRecordAndCacheIdentity(record, chain, "", hashes)) return SFStatusError(kSFStatusNotProven);
     const auto monitor = SDStatusMonitor::sharedMonitor();
-    const auto contact = monitor->contactForEmailHash(hashes.email, hashes.phone);
-    if (!contact || monitor->contactIsBlocked(*contact)) return SFStatusError(kSFStatusNotFound);
-    if (!wanted.empty() &&
-        (contact->identifier != wanted || !hasFirstAddressOf(*contact, hashes.email + "," + hashes.phone)))
-        return SFStatusError(kSFStatusNotFound);
-    return contact->identifier;
+    for (const std::string& combined : {hashes.email, hashes.phone})
+        for (const Bytes& digest : digestsInCombinedHash(combined)) {
+            const auto contact = monitor->contactForEmailHash(toBase64(digest), "");
+            if (contact && (wanted.empty() || contact->identifier == wanted) && !monitor->contactIsBlocked(*contact))
+                return contact->identifier;
+        }
+    return SFStatusError(kSFStatusNotFound);
 }
 
 void serveSessionRequest(SDKonduConnection& client, kondu::Call call) {

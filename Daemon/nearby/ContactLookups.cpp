@@ -1,8 +1,5 @@
 #include "Daemon/nearby/ContactLookups.h"
 
-#include "Daemon/flicket/peers/PeerNames.h"
-#include "Daemon/status/ContactForms.h"
-#include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/queues/Program.h"
@@ -32,12 +29,7 @@ void ContactLookups::identifierForEmailHash(std::string emailHash, std::string p
 void ContactLookups::nameForIdentifier(std::string identifier, Answer answer) const {
     const auto question = [=] {
         const auto contact = identifier.empty() ? std::nullopt : ContactStore().contact(identifier).valueOr({});
-        if (!contact) return std::string();
-        const std::string name = contact->fullName();
-        if (!name.empty() && isMeantByNameOf(*contact, combinedHashOf(provableTexts(*contact)))) return name;
-        for (const auto* handles : {&contact->emailAddresses, &contact->phoneNumbers})
-            if (!handles->empty()) return name.empty() ? handles->front() : name + " (" + handles->front() + ")";
-        return name;
+        return contact ? contact->fullName() : "";
     };
     lookUp(question, std::move(answer));
 }

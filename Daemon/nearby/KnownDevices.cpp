@@ -52,7 +52,7 @@ SFDevice KnownDevices::describe(const SFBLEDevice& sighting) {
     }
     const auto thing = pairedThing(sighting.identifier);
     device.setPaired(thing.has_value());
-    if (thing) device.name = thing->name;  // not what it calls itself by now
+    if (thing && device.name.empty()) device.name = thing->name;
 
     const std::lock_guard lock(mutex_);
     if (const auto cached = cachedIdentifiers_.find(sighting.identifier); cached != cachedIdentifiers_.end())

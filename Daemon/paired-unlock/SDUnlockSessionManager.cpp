@@ -107,12 +107,7 @@ bool SDUnlockSessionManager::unlockEnabled() { return securityManager_->keys.ltk
 
 void SDUnlockSessionManager::disableUnlockWithDevice(const SFUnlockProtocol::FlagReply& reply) {
     queue->assertCurrent();
-    bool deleted = disableUnlockPairing();
-    // A phone's other watches hear of it when they become active.
-    for (const auto& device : registry_->getAllDevicesWithArchivedDevices()) {
-        SDUnlockSecurityManager other(UnlockPairing::of(device.get()));
-        deleted &= other.secret.deleteEscrowData() || other.keys.deleteLongTermKeys();
-    }
+    const bool deleted = disableUnlockPairing();
     sendDisableMessage();
     reply(deleted, deleted ? Error() : SFUnlockErrorWithCode(kSFUnlockErrorGeneric, "Could not delete escrow data"));
 }

@@ -29,12 +29,3 @@ std::vector<std::string> mailLikeAddresses(const Contact& contact) {
     std::erase(addresses, "");
     return addresses;
 }
-
-std::vector<std::string> provableTexts(const Contact& contact) {
-    std::vector<std::string> texts;
-    for (const std::string& address : contact.emailAddresses)
-        if (!address.empty()) texts.push_back(SDNormalizeEmail(address, EmailForm::asWritten));
-    for (const std::string& number : contact.phoneNumbers)
-        texts.push_back(SDCanonicalizePhoneNumber(number, activeCountryCode()).value_or(number));
-    return texts;
-}

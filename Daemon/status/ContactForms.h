@@ -24,7 +24,3 @@ inline constexpr ContactKey hashableContactKeys[] = {ContactKey::phoneNumbers, C
 
 // Its e-mail addresses, then those of its instant-message names that have an "@". None is empty.
 std::vector<std::string> mailLikeAddresses(const Contact& contact);
-
-// The texts whose hashes show that an account is the contact's: the e-mail addresses, then the numbers, in the order of
-// the card. The mailbox that is called like an instant-message name may be somebody else's.
-std::vector<std::string> provableTexts(const Contact& contact);

@@ -18,13 +18,13 @@ void ContactHashTables::add(const Contact& contact) {
 }
 
 void ContactHashTables::addHandle(const Contact& contact, const std::string& text, std::string_view advertisedText) {
-    contacts_.try_emplace(SDHashFromString(text), contact.identifier);
+    handles_.try_emplace(SDHashFromString(text), Handle{contact.identifier, text});
     const Bytes advertised = SDHashFromString(advertisedText);
     shortHashes_.insert(readLittleEndian(ByteView(advertised).first(wakeAdvertisement::hashSize)));
 }
 
-const std::string* ContactHashTables::find(std::string_view combinedHash) const {
+const ContactHashTables::Handle* ContactHashTables::find(std::string_view combinedHash) const {
     for (const Bytes& digest : digestsInCombinedHash(combinedHash))
-        if (const auto found = contacts_.find(digest); found != contacts_.end()) return &found->second;
+        if (const auto found = handles_.find(digest); found != handles_.end()) return &found->second;
     return nullptr;
 }

@@ -124,10 +124,21 @@ std::optional<Contact> ContactLookup::contactForHash(std::string_view combinedHa
         return hashes ? hashes->contactForCombinedHash(combinedHash) : std::nullopt;
     }
     const auto tables = ownHashTables();
-    const std::string* identifier = tables->find(combinedHash);
-    if (!identifier) return {};
-    if (*identifier == tables->meCard.identifier) return tables->meCard;
-    return orLogged(contactStore_.contact(*identifier), "a contact");
+    const auto* handle = tables->find(combinedHash);
+    if (!handle) return {};
+    if (handle->contactIdentifier == tables->meCard.identifier) return tables->meCard;
+    return orLogged(contactStore_.contact(handle->contactIdentifier), "a contact");
+}
+
+std::optional<std::string> ContactLookup::infoForHash(std::string_view combinedHash) {
+    if (combinedHash.empty()) return {};
+    if (usesNewHashing()) {
+        const auto hashes = contactHashes();
+        return hashes ? hashes->addressOrNumForHash(combinedHash) : std::nullopt;
+    }
+    const auto tables = ownHashTables();
+    const auto* handle = tables->find(combinedHash);
+    return handle ? std::optional(handle->addressOrNumber) : std::nullopt;
 }
 
 bool ContactLookup::contactsContainsShortHashes(ByteView hashes) {

@@ -23,6 +23,7 @@ public:
     void clearContactHashTables();
 
     std::optional<Contact> contactForHash(std::string_view combinedHash);
+    std::optional<std::string> infoForHash(std::string_view combinedHash);
     bool contactsContainsShortHashes(ByteView hashes);
     std::optional<std::string> contactIdentifierForMediumHashes(ByteView hashes) const;
     bool contactIsBlocked(const Contact& contact);

@@ -1,36 +1,21 @@
-#include "Daemon/status/ContactForms.h"
-#include "Daemon/status/Hashing.h"
 #include "Daemon/status/StatusState.h"
 #include "platform/queues/Semaphore.h"
-#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 constexpr Duration recordParseLimit = 10s;
 }
 
-// An account may have addresses of several contacts. With one of a blocked contact it is his.
 std::optional<Contact> SDStatusMonitor::contactForEmailHash(std::string_view emailHash,
                                                             std::string_view phoneHash) const {
-    std::optional<Contact> first;
-    for (const std::string_view combined : {emailHash, phoneHash})
-        for (const std::string& hash : split(combined, ',')) {
-            auto contact = state_->contacts.contactForHash(hash);
-            if (!contact || (first && first->identifier == contact->identifier)) continue;
-            if (first && contactIsBlocked(*contact)) return contact;
-            if (!first) first = std::move(contact);
-        }
-    return first;
+    auto contact = state_->contacts.contactForHash(emailHash);
+    return contact ? contact : state_->contacts.contactForHash(phoneHash);
 }
 
-// Identities are kept by it. So it is the first on the card that the account has, since several may have a later one.
 std::optional<std::string> SDStatusMonitor::infoForEmailHash(std::string_view emailHash,
                                                              std::string_view phoneHash) const {
-    const auto contact = contactForEmailHash(emailHash, phoneHash);
-    const std::string hashes = std::string(emailHash).append(",").append(phoneHash);
-    for (std::string& text : provableTexts(contact.value_or(Contact{})))
-        if (hashes.find(combinedHashOf({text})) != hashes.npos) return std::move(text);
-    return {};
+    auto info = state_->contacts.infoForHash(emailHash);
+    return info ? info : state_->contacts.infoForHash(phoneHash);
 }
 
 bool SDStatusMonitor::contactsContainsShortHashes(ByteView hashes) const {

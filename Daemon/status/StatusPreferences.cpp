@@ -25,7 +25,7 @@ constexpr Switch switches[] = {
     {"DisableCompression", false},
     {"DisableFlicketAdvertising", false},
     {"DisableKinvale", false},
-    {"DisablePipelining", true},
+    {"DisablePipelining", false},
     {"EnableABImages", true},
     {"EnableBugs", false},
     {"EnableBlockZip", true},

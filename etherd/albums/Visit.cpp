@@ -39,10 +39,8 @@ Result<void> Visit::show(const std::string& GUID, ether::albums::Answer& answer)
         const Standing& standing = *TRY(standingIn(record->container));
         Item& object = record->object;
         object.isMine = object.kind == Kind::access ? holds(*record) : record->author == asker_.account;
-        const bool isForAsker = object.kind == Kind::access  ? standing.isOwner() || object.isMine
-                                : object.kind == Kind::album ? standing.relationship.has_value()
-                                                             : standing.isMember();
-        if (isForAsker) {
+        const bool isPartOfInvitation = object.kind == Kind::album || (object.kind == Kind::access && object.isMine);
+        if (standing.isMember() || (standing.relationship && isPartOfInvitation)) {
             if (object.kind == Kind::album) object.relationshipState = *standing.relationship;
             answer.objects.push_back(std::move(object));
             return {};
@@ -151,12 +149,11 @@ Result<void> Visit::placeInAlbum(Record& record, const Deed& deed) {
 
 Result<void> Visit::remove(const std::string& GUID) {
     std::optional<Record> record = TRY(records_.find(GUID));
-    if (!record) return notThere("photo or comment");
-    if (record->isDeleted) return {};
+    if (!record || record->isDeleted) return {};
     const Standing& standing = *TRY(standingIn(record->container));
-    // An author may also after he has left.
-    if (standing.isOwner() || record->author == asker_.account) return erase(*std::move(record));
-    if (!standing.relationship) return notThere("photo or comment");
+    if (!standing.relationship) return {};
+    if (standing.isOwner() || (standing.isMember() && record->author == asker_.account))
+        return erase(*std::move(record));
     return forbidden(record->object.kind == Kind::album    ? "only its owner deletes an album"
                      : record->object.kind == Kind::access ? "only the album's owner removes people"
                                                            : "only its author or the album's owner deletes that");

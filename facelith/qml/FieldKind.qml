@@ -26,7 +26,7 @@ Entry {
         objectName: "" // a long text shows its end, and that is no flaw
         anchors { left: parent.left; leftMargin: 2 * Theme.step; verticalCenter: parent.verticalCenter }
         width: kind.width - 4 * Theme.step
-        text: (kind.text || (kind.p.placeholder ?? "")).replace(/[\s\u0085]/g, " ") // one line, whoever wrote it
+        text: kind.text || (kind.p.placeholder ?? "")
         color: kind.text ? Theme.text : Theme.quiet
         horizontalAlignment: Text.AlignLeft
         wrapMode: Text.NoWrap

@@ -140,7 +140,7 @@ void IMDaemon::_loadAccounts() {
 // From then on the last values stay.
 Result<void> IMDaemon::readSettings() {
     TRY(properties_.load());
-    TRY(hub.blocked.readContacts());
+    TRY(hub.blocked.load());
     return hub.accounts.load();
 }
 

@@ -53,7 +53,8 @@ void markAsSpam(Request& request, const std::vector<std::string>& ids, ChatStyle
     if (!succeeded(known) || !succeeded(messages)) return answer({});
     std::optional<IMDChat> chat = *known;
     if (style == groupChatStyle && !autoReport && chat) {
-        chat->wasReportedAsJunk = true;  // blocks it; its groupID can be copied by others
+        hub.blocked.blacklistGroupId(chat->groupID);
+        chat->wasReportedAsJunk = true;
         if (!hub.chats.save(*chat)) return answer({});
     }
 

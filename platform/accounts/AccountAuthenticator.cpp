@@ -2,9 +2,9 @@
 
 #include <cmath>
 
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/accounts/AccountSession.h"
 #include "platform/keychain/Keychain.h"
-#include "platform/keychain/Replica.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
@@ -30,18 +30,16 @@ Result<Dictionary> contentOf(const Result<AccountServerAnswer>& answered) {
 }
 
 // On a queue of its own, so that the caller may wait.
-void ask(const AccountServerAddress& server, std::string_view key, Dictionary body, Connectivity connectivity,
+void ask(std::string_view key, Dictionary body, Connectivity connectivity,
          std::function<void(Result<Dictionary>)> completion) {
     const auto queue = Program::current().makeQueue("authentication");
-    const auto url = server.urlFor(key);
+    const auto url = HttpUrl::parse(AccountServerBag().urlForKey(key).value_or(""));
     queue->async([=, body = std::move(body), completion = std::move(completion)] {
         if (!url) return completion(failure(authenticationError::noServer, "this device has no account server"));
         const HttpClientRequest request{
             .url = *url, .headers = {{"Content-Type", "application/json"}}, .body = toBytes(json::write(body))};
-        sendToAccountServer(
-            queue, request, connectivity,
-            [completion](const Result<AccountServerAnswer>& answer) { completion(contentOf(answer)); },
-            server.anchorPem);
+        sendToAccountServer(queue, request, connectivity,
+                            [completion](const Result<AccountServerAnswer>& answer) { completion(contentOf(answer)); });
     });
 }
 
@@ -54,13 +52,9 @@ Result<AuthenticationResults> keepToken(const AuthenticationContext& context, co
     return results;
 }
 
-// With the synced items, if the account has gone.
-Result<void> removeSecrets(const std::optional<std::string>& username = {}) {
+Result<void> removeSecretsOf(const std::string& username) {
     using enum Keychain::Kind;
     for (const auto kind : {token, privateKey, certificate}) TRY(Keychain().removeAll(kind, username));
-    // courierd sees to it too, but may not run again before somebody else has the device.
-    if (Device& device = Device::current(); !keychain::ItemTable::isAbsent(device))
-        if (auto replica = keychain::Replica::open(device)) std::ignore = replica->followFacts();
     return {};
 }
 
@@ -70,7 +64,7 @@ public:
         const auto accountToken = Keychain().token(context.username, accountTokenService);
         if (!accountToken)
             return completion(failure(authenticationError::refused, "the account has to be signed in again"));
-        ask(AccountServerBag().server(), "authenticate",
+        ask("authenticate",
             {{"name", context.username}, {"accountToken", *accountToken}, {"service", context.serviceIdentifier}},
             Connectivity::awaited,
             [context, completion](const Result<Dictionary>& answer) { completion(keepToken(context, answer)); });
@@ -90,10 +84,10 @@ std::optional<std::string> accountAuthorization(const Account& account) {
     return "Basic " + toBase64(toBytes(account.altQSID + ":" + *token));
 }
 
-Result<void> signInAccount(const std::string& username, std::string_view password, const AccountServerAddress& server) {
+Result<void> signInAccount(const std::string& typedName, std::string_view password) {
     const auto answered = std::make_shared<Result<Dictionary>>(Dictionary());
     const Semaphore done;
-    ask(server, "signIn", {{"name", username}, {"password", password}}, Connectivity::required,
+    ask("signIn", {{"name", typedName}, {"password", password}}, Connectivity::required,
         [answered, done](Result<Dictionary> answer) {
             *answered = std::move(answer);
             done.signal();
@@ -101,6 +95,7 @@ Result<void> signInAccount(const std::string& username, std::string_view passwor
     done.wait();
 
     const Dictionary answer = TRY(*answered);
+    const std::string username = answer.get("name", typedName);  // as all the account's devices write it
     const Account account{.username = username,
                           .identifier = answer.get("qsId", ""),
                           .altQSID = answer.get("altQsId", ""),
@@ -115,16 +110,12 @@ Result<void> signInAccount(const std::string& username, std::string_view passwor
     TRY(Keychain().setToken(username, accountTokenService, token));
     const std::string former = TRY(Facts().read()).get(facts::accountName);
     TRY(AccountStore().setPrimaryAccount(account));
-    if (!former.empty() && former != username) TRY(removeSecrets(former));
-    return AccountServerBag().setServer(server);
+    return former.empty() || former == username ? Result<void>() : removeSecretsOf(former);
 }
 
 Result<void> signOutAccount() {
+    const std::string username = TRY(Facts().read()).get(facts::accountName);
+    if (username.empty()) return {};
     TRY(AccountStore().setPrimaryAccount({}));
-    return leaveAccountServer();
-}
-
-Result<void> leaveAccountServer() {
-    TRY(AccountServerBag().setServer({}));
-    return removeSecrets();
+    return removeSecretsOf(username);
 }

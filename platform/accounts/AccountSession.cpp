@@ -3,6 +3,7 @@
 #include <list>
 #include <mutex>
 
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/http/HttpClient.h"
 #include "platform/queues/Program.h"
 
@@ -32,8 +33,8 @@ private:
     std::list<std::unique_ptr<HttpClient>> clients_;
 };
 
-bool isAccountServer(const std::string& anchorPem, const CertificateChain& chain) {
-    const auto anchor = Certificate::fromPem(anchorPem);
+bool isAccountServer(const CertificateChain& chain) {
+    const auto anchor = Certificate::fromPem(AccountServerBag().anchorPem().value_or(""));
     return anchor && verifyChain(chain, *anchor, Device::current().engine.wallTime()) &&
            chain.front().commonName() == accountServerCertificateName;
 }
@@ -46,13 +47,13 @@ Result<void> AccountServerAnswer::check() const {
 }
 
 void sendToAccountServer(const std::shared_ptr<Queue>& queue, HttpClientRequest request, Connectivity connectivity,
-                         std::function<void(Result<AccountServerAnswer>)> completion, const std::string& anchorPem) {
+                         std::function<void(Result<AccountServerAnswer>)> completion) {
     const auto sessions = queue->program.shared<OpenSessions>();
     const auto session = sessions->add(std::make_unique<HttpClient>(
         queue, HttpClientOptions{.resourceTimeout = resourceTimeout,
                                  .waitsForConnectivity = connectivity == Connectivity::awaited,
                                  .allowsPlainText = request.url.scheme == HttpUrl::Scheme::http,
-                                 .trust = std::bind_front(isAccountServer, anchorPem)}));
+                                 .trust = isAccountServer}));
 
     struct Progress {
         AccountServerAnswer answer;

@@ -79,7 +79,7 @@ TEST_F(Copier, CarriesATreeThroughEveryFormat) {
         ASSERT_EQ(extract(archived, format).error(), Error{});
         EXPECT_TRUE(readTree(target) == tree);
         EXPECT_EQ(sizes["./d/random"], 300000);
-        EXPECT_EQ(status(target / "run").permissions(), std::filesystem::perms(0400));
+        EXPECT_EQ(status(target / "run").permissions(), std::filesystem::perms(0500));
         EXPECT_TRUE(last_write_time(target / "d") == longAgo && last_write_time(target / "run") == longAgo);
     }
 }

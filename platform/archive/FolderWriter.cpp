@@ -32,7 +32,7 @@ Result<Descriptor> FolderWriter::create(const ArchiveEntry& entry) {
         return Descriptor();
     }
     const auto createFile = [&] {
-        return openBeneath(root_, entry.path, O_WRONLY | O_CREAT | O_EXCL, (entry.permissions & DEFFILEMODE) | S_IRUSR);
+        return openBeneath(root_, entry.path, O_WRONLY | O_CREAT | O_EXCL, (entry.permissions & ACCESSPERMS) | S_IRUSR);
     };
     if (auto file = createFile(); file.error().code != posix::noSuchFile) return file;
     TRY(openParentOf(entry.path));

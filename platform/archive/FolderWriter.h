@@ -5,8 +5,7 @@
 
 void setModified(const Descriptor& file, std::int64_t since1970);
 
-// Makes the entries of an archive below one folder. The owner can always read what it makes, and change its folders. No
-// file gets the right to run: some file managers start such a one on a double click, whatever it seems to be.
+// Makes the entries of an archive below one folder. The owner can always read what it makes, and change its folders.
 class FolderWriter {
 public:
     // Hears of each folder that is made only because something lies in it; its error fails that entry.

@@ -8,7 +8,6 @@
 #include "platform/ether/Client.h"
 #include "platform/ether/TapMessages.h"
 #include "platform/settings/AccountFacts.h"
-#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -165,8 +164,6 @@ TEST_F(LinkTest, OnlyOwnAndPairedDevicesGetEncryptionAtOnceOrLater) {
 
     TestDevice& watch = addDevice("Watch", {.deviceClass = "watch"});
     ASSERT_FALSE(pair(desk, watch));
-    EXPECT_EQ(connect(watch.client(), Encryption::yes).take(), Events{"ended 13"}) << "not signed in as the other is";
-    desk.setFact(facts::accountName, "");
     Side& paired = connect(watch.client(), Encryption::yes);
     ASSERT_FALSE(changePairing(desk, watch, &pairing::Control::remove));
     EXPECT_EQ(paired.take(), (Events{"connected", "ended 13"}));
@@ -216,42 +213,6 @@ TEST_F(LinkTest, LinksOutliveTheirListenerAndAHandlerMayDestroyItsLink) {
     client.run([&] { late.link->send({1}, late.note("sent")), late.link->close(); });
     world.settle();
     EXPECT_EQ(late.take(), (Events{"sent 32", "ended"}));
-}
-
-TEST_F(LinkTest, AStrangerWithTheIdentifierOfAnOwnDeviceIsNeitherCalledForItNorCallsAsIt) {
-    TestDevice& twinDevice = addDevice("Twin", {.account = "lee@example.com"});
-    twinDevice.setFact(facts::bluetoothID, bluetoothIDOf(desk).text());
-    TestProgram& twin = twinDevice.client();
-    listen(twin);
-    Side& early = connect(client);
-    EXPECT_EQ(early.take(), Events{});
-    listen(server);
-    listen(twin);
-    EXPECT_EQ(early.take(), Events{"connected"});
-    EXPECT_EQ(connect(client, Encryption::yes).take(), Events{"connected"});
-
-    listen(client);
-    Side& call = sides.emplace_back();
-    twin.run([&] {
-        call.link = twin.keep(Link::connect(Program::current().mainQueue, bluetoothIDOf(phone), "port", Encryption::no,
-                                            call.handlers()))
-                        .get();
-    });
-    world.settle();
-    EXPECT_EQ(call.take(), Events{});
-}
-
-TEST_F(LinkTest, OfStrangersWithOneIdentifierTheNearestIsCalled) {
-    desk.setFact(facts::accountName, "box@example.com");
-    TestDevice& twinDevice = addDevice("Twin", {.account = "lee@example.com"});
-    twinDevice.setFact(facts::bluetoothID, bluetoothIDOf(desk).text());
-    setDistance(phone, twinDevice, 20);
-    listen(server);
-    listen(twinDevice.client());
-    Side& call = connect(client);
-    twinDevice.stop();
-    world.settle();
-    EXPECT_EQ(call.take(), Events{"connected"});
 }
 
 TEST_F(LinkTest, AStrangerCanNeitherFloodNorTouchTheLinksOfOthers) {

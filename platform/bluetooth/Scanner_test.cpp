@@ -4,10 +4,7 @@
 
 #include "platform/bluetooth/Advertiser.h"
 #include "platform/ether/ProgramLine.h"
-#include "platform/settings/AccountFacts.h"
-#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
-#include "platform/values/Text.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace bluetooth {
@@ -127,17 +124,6 @@ TEST_F(Air, FiltersGoBySenderAndBytesAndHoldAtOnce) {
         world.settle();
         EXPECT_EQ(take().size(), each.heard);
     }
-}
-
-TEST_F(Air, AStrangerIsNotHeardUnderTheIdentifierOfAnOwnDevice) {
-    TestDevice& twin = addDevice("Twin");
-    twin.setFact(facts::bluetoothID, lowerAscii(bluetoothIDOf(phone).text()));
-    advertise(twin.client(), {1});
-    scan();
-    EXPECT_EQ(take(), Heard{"01 at -55"});
-    for (TestDevice* device : {&desk, &phone}) device->setFact(facts::accountName, "kim@example.com");
-    advertise(sender, {2});
-    EXPECT_EQ(take(), Heard{"02 at -55"});
 }
 
 TEST_F(Air, AThingWithoutALauncherIsHeardUnderItsOwnIdentifier) {

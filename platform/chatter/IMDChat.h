@@ -13,11 +13,6 @@ inline constexpr std::size_t groupMembersMax = 32;  // the user counted
 
 // Among a group's properties, true: the user has left it, or was removed.
 inline constexpr const char* chatPropertyHasLeft = "hasLeft";
-// Among them too, true: this device has made it, and nobody has come or gone since.
-inline constexpr const char* chatPropertyIsAsMade = "isAsMade";
-// Among them too, true: before the first unlock a change or a blocked sender has told of this group, neither of which
-// makes one. It counts only if the real store knows it.
-inline constexpr const char* chatPropertyIsHearsay = "isHearsay";
 // Among them too: the members whom the user's last message has not gone to, since nobody has their address.
 inline constexpr const char* chatPropertyLeftOut = "leftOut";
 // Among a chat's properties: until when it is silenced, in seconds since 1970; null if it no longer is.
@@ -70,7 +65,7 @@ struct IMDChat {
     void resetNimbaseSyncState() { cloudState = 0; }
 
     // Its columns and "participants". In a list of chats it also has "unreadCount" and, unless it is empty,
-    // "lastMessage"; "failedCount" if any of its messages has failed.
+    // "lastMessage"; "failedCount" if any of its messages has failed; a group's also "hasUserWritten", lately.
     Dictionary dictionaryRepresentation() const;
     static IMDChat fromDictionary(const Dictionary& representation);
     std::string description() const { return guid; }

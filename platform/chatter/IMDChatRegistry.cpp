@@ -40,13 +40,11 @@ std::vector<IMDChat> IMDChatRegistry::chats() { return orEmpty(hub_.store.chats.
 
 bool IMDChatRegistry::save(const IMDChat& chat) { return succeeded(hub_.store.chats.storeChat(chat)); }
 
-std::optional<std::vector<std::string>> IMDChatRegistry::removeChat(const IMDChat& chat) {
-    std::vector<std::string> deleted;
-    const bool isGone = succeeded(hub_.store.file.write([&]() -> Result<void> {
-        deleted = TRY(hub_.store.messages.deleteMessagesIn(chat.conversation()));
+bool IMDChatRegistry::removeChat(const IMDChat& chat) {
+    return succeeded(hub_.store.file.write([&]() -> Result<void> {
+        TRY(hub_.store.messages.deleteMessagesIn(chat.conversation()));
         return hub_.store.chats.deleteChat(chat);
     }));
-    return isGone ? std::optional(std::move(deleted)) : std::nullopt;
 }
 
 Array IMDChatRegistry::representationsOf(const std::vector<IMDChat>& chats, LastMessage lastMessage) {
@@ -58,6 +56,8 @@ Array IMDChatRegistry::representationsOf(const std::vector<IMDChat>& chats, Last
             Dictionary representation = chat.dictionaryRepresentation();
             representation["unreadCount"] = unread[chat.rowID];
             if (failed.contains(chat.rowID)) representation["failedCount"] = failed.at(chat.rowID);
+            if (chat.isGroup())
+                representation["hasUserWritten"] = TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat));
             if (lastMessage == LastMessage::load)
                 if (const auto last = TRY(hub_.store.messages.lastMessageOf(chat)))
                     representation["lastMessage"] = archive(*last);

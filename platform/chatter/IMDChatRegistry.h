@@ -24,9 +24,8 @@ public:
     std::vector<IMDChat> allExistingChatsWithIdentifier(const std::string& identifier, ChatStyle style);
     std::vector<IMDChat> chats();  // the newest first, the filtered ones last
 
-    bool save(const IMDChat& chat);  // tells nobody
-    // With its messages. Answers their GUIDs, and nothing if it stays.
-    std::optional<std::vector<std::string>> removeChat(const IMDChat& chat);
+    bool save(const IMDChat& chat);        // tells nobody
+    bool removeChat(const IMDChat& chat);  // with its messages
 
     // Representations with "unreadCount" and "lastMessage", in the same order.
     Array chatInfo(std::size_t limit, LastMessage lastMessage = LastMessage::load);

@@ -54,15 +54,12 @@ struct IMItem {
     Bytes payload;
     std::string associatedMessageGUID;       // of the message that a reaction or a sticker belongs to
     std::int64_t associatedMessageType = 0;  // 0: none
-    // "location" and "length" in that message. In what the user has sent to a group "to": its members at that time.
-    // In what has come to a group "alsoTo": whom its sender writes to there, and this device does not.
-    Dictionary association;
+    Dictionary association;                  // "location" and "length" in that message
     std::int64_t cloudState = 0;
     std::vector<std::string> fileTransferGUIDs;
 
     bool has(std::uint64_t flag) const { return (flags & flag) != 0; }
     bool isFromMe() const { return has(messageFlag::fromMe); }
-    std::string sender() const { return isFromMe() ? "" : handle; }
     bool isSent() const { return has(messageFlag::sent); }
     bool isUnsent() const {
         return isFromMe() && !has(messageFlag::sent | messageFlag::simulated) && error == SendError::none;
@@ -70,7 +67,6 @@ struct IMItem {
     bool isCorrupt() const { return has(messageFlag::corrupt); }
     bool isTypingIndicator() const { return has(messageFlag::typing); }
     bool isMessage() const { return itemType == Type::message; }
-    bool changesMembers() const { return !isMessage() && itemType != Type::renaming; }
     bool isAssociatedMessageItem() const { return associatedMessageType != 0; }
     bool isSticker() const { return associatedMessageType == stickerType; }
     bool isMessageAcknowledgment() const {

@@ -29,10 +29,5 @@ private:
     Chatterhub& hub_;
 };
 
-// Where a message to a group stands whose sender has no say there.
-IMDChat chatWithSender(const IMItem& message, const IMDChat& group);
-
-// Changes the chat as an item of another type than a message says. `isOwn` tells the user's addresses. One who has
-// left and is invited again learns from his inviter who is in it now.
-void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBySender,
-                      const std::function<bool(std::string_view)>& isOwn);
+// Changes the chat as an item of another type than a message says. `isOwn` tells the user's addresses.
+void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<bool(std::string_view)>& isOwn);

@@ -82,7 +82,6 @@ void Relaymoor::noteUnsent() {
     const Instant now = hub_.program.engine.now();
     decltype(waitUntil_) stillUnsent;
     for (const IMItem& item : *unsent) {
-        if (!item.isMessage()) continue;  // the others need a change of their group however late it comes
         const std::pair key(item.guid, item.time);
         const auto known = waitUntil_.find(key);
         const Instant until = known != waitUntil_.end() ? known->second : now + 1s * messageWatchdogDuration();

@@ -42,6 +42,12 @@ void withdrawFromSessions(Chatterhub& hub, const std::vector<Judged>& changed) {
         for (const Judged& judged : changed) session->withdraw(judged.message);
 }
 
+// A group may have one member besides the user, and what the user writes to an own address is never "delivered".
+bool isWithOneOtherPerson(Chatterhub& hub, const IMDChat& chat) {
+    const IMDServiceSession* session = hub.accounts.sessionForAccount(chat.accountID);
+    return !chat.guid.empty() && !chat.isGroup() && !(session && session->isOwnAddress(chat.chatIdentifier));
+}
+
 void noteDowngrade(IMDChat& chat, Date now) {
     const auto count = chat.properties.get(kCHBChatPropertyAutoDowngradedMessageCount, std::int32_t{0});
     chat.updateProperties({{kCHBChatPropertyLastDowngradedMessageTime, now},
@@ -57,10 +63,8 @@ Result<bool> applyRoutes(Chatterhub& hub, const Dictionary& entries, SendError c
 
     const auto route = [&](Judged& judged, const RouteEntry& entry) -> Result<bool> {
         auto& [message, chat] = judged;
-        // A group may have one member besides the user, and what went to an own address is never "delivered".
-        const bool isForOneOther = !chat.guid.empty() && !message.association.contains("to");
         if (entry.service != smsServiceName || message.service != quilletServiceName || message.timeDelivered ||
-            message.error != SendError::none || !isForOneOther)
+            message.error != SendError::none || !isWithOneOtherPerson(hub, chat))
             return false;
         message.service = entry.service;
         message.accountID = accountID;

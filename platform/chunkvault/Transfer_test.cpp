@@ -115,16 +115,6 @@ TEST_F(Storage, AFileGoesThirtyDaysAfterItsFirstFetchOrWhenItsOwnerRemovesIt) {
     EXPECT_EQ(storedFiles().size(), 3u);
 }
 
-TEST_F(Storage, NobodyGetsTheRestOfAFileThatIsRemoved) {
-    const Receipt receipt = *upload(large, untilRemoved);
-    std::unique_ptr<Transfer> removal;
-    atFirstPiece = [&] {
-        ann.run([&] { removal = Transfer::remove(Program::current().mainQueue, receipt, {[](const auto&) {}}); });
-    };
-    EXPECT_EQ(fetch(receipt).error().code, posix::noSuchFile);
-    ann.run([&] { removal.reset(); });
-}
-
 TEST_F(Storage, NoFileGoesBecauseTheClockIsWrongForHours) {
     const Date right = world.engine.wallTime();
     const Receipt early = *upload(small);

@@ -7,7 +7,6 @@
 #include <sys/ioctl.h>
 
 #include <cstring>
-#include <mutex>
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -48,7 +47,7 @@ Bytes dnsName(std::string_view name) {
     return encoded;
 }
 
-enum RecordType { address = 1, alias = 5, pointer = 12, text = 16, server = 33 };
+enum RecordType { alias = 5, pointer = 12 };
 
 void appendRecord(Bytes& packet, std::string_view name, RecordType type, const Bytes& target) {
     append(packet, dnsName(name));
@@ -68,15 +67,11 @@ void multicast(const Bytes& packet) {
     ASSERT_GT(sendto(out.get(), packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
 }
 
-// Tells the network, as anybody can.
-void announce(std::string_view name, RecordType type, const Bytes& data) {
-    Bytes packet = *fromHex("000084000000000100000000");  // a response with one answer
-    appendRecord(packet, name, type, data);
-    multicast(packet);
-}
-
+// Tells the network, as anybody can, that one name leads to another.
 void announce(std::string_view name, RecordType type, std::string_view target) {
-    announce(name, type, dnsName(target));
+    Bytes packet = *fromHex("000084000000000100000000");  // a response with one answer
+    appendRecord(packet, name, type, dnsName(target));
+    multicast(packet);
 }
 
 // As another device of this machine does that knows the sofa already.
@@ -96,15 +91,11 @@ class ThreadsWithClock final : public Engine, public SettableWallClock {
 public:
     void setBack(int seconds) {
         secondsBehind += seconds;
-        std::unique_lock lock(mutex_);
-        const std::vector<Task> observers = observers_;
-        lock.unlock();
-        for (const Task& tell : observers) tell();
+        for (const Task& tell : observers_) tell();
     }
 
     Date wallTime() const override { return threads_.wallTime().plusSeconds(-secondsBehind); }
     Subscription observeWallClock(Task wasSet) override {
-        const std::lock_guard lock(mutex_);
         observers_.push_back(std::move(wasSet));
         return {};
     }
@@ -121,7 +112,6 @@ public:
     bool wait(SemaphoreState& semaphore, Duration limit) override { return threads_.wait(semaphore, limit); }
 
 private:
-    std::mutex mutex_;
     std::vector<Task> observers_;
     ThreadEngine threads_;
 };
@@ -167,16 +157,6 @@ struct Peer {
                     if (!event) return note(std::to_string(event.error().code));
                     const auto& [name, type, domain] = event->service;
                     note((event->added ? "+" : "-") + name + "|" + type + domain);
-                }));
-        });
-    }
-
-    void resolve(const ServiceInstance& service, ResolvedService& resolved) {
-        run([&] {
-            lookups.push_back(*ServiceDiscovery::current()->resolve(
-                service, allInterfaces, [this, &resolved](const Result<ResolvedService>& answer) {
-                    resolved = *answer;
-                    note("resolved");
                 }));
         });
     }
@@ -227,7 +207,13 @@ TEST_F(Avahi, FindsResolvesAndFollowsAServiceAndLeavesNothingRunning) {
     EXPECT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
 
     ResolvedService resolved;
-    sender.resolve(sofa, resolved);
+    sender.run([&] {
+        sender.lookups.push_back(
+            *ServiceDiscovery::current()->resolve(sofa, allInterfaces, [&](const Result<ResolvedService>& answer) {
+                resolved = *answer;
+                sender.note("resolved");
+            }));
+    });
     ASSERT_EQ(sender.next(), "resolved");
     EXPECT_EQ(resolved.port, 8080);
     EXPECT_EQ(resolved.txt, (TxtRecord{{"flags", "487"}}));
@@ -295,19 +281,6 @@ TEST_F(Avahi, FindsOnlyWhatItBrowsesForAndSurvivesALoopOfAliases) {
     for (const auto name : {"a._smb._tcp.local.", "b._flicket._tcp.example.com.", "c._FLICKET._tcp.local."})
         announce(services, pointer, name);
     EXPECT_EQ(sender.next(), "+c|_flicket._tcp.local.");
-}
-
-TEST_F(Avahi, WaitsForAHostWhoseAddressComesLate) {
-    ResolvedService resolved;
-    sender.resolve({"Attic", sofa.type, sofa.domain}, resolved);
-    Bytes where{0, 0, 0, 0, 0, 80};  // priority, weight and port
-    append(where, dnsName("attic.local."));
-    announce("Attic._flicket._tcp.local.", text, Bytes{0});
-    announce("Attic._flicket._tcp.local.", server, where);
-    EXPECT_FALSE(sender.noted.wait(1500ms));
-    announce("attic.local.", address, Bytes{127, 0, 0, 9});
-    ASSERT_EQ(sender.next(), "resolved");
-    EXPECT_EQ(resolved.addresses, (std::vector<NetworkAddress>{{"127.0.0.9", 80, ""}}));
 }
 
 TEST_F(Avahi, FindsEachBrowsableDomainOnceAndNoMoreThanItMayHold) {

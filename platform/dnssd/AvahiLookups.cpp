@@ -19,13 +19,9 @@ namespace {
 
 // How long a host's other addresses may lag behind its first.
 constexpr unsigned otherAddressesWaitMs = 100;
-// Avahi reports the end of its search after a second, but goes on asking: the first address may come so much later.
-constexpr unsigned firstAddressWaitMs = 2000;
 constexpr std::size_t addressesMax = 16;
 // Longer than a responder refuses to repeat an answer, which may have gone out just before we began to listen.
 constexpr unsigned localQueryWaitMs = 600;
-// Between our question and Avahi's next, for which it has to have seen a packet.
-constexpr unsigned lookAnewWaitMs = 200;
 
 TxtRecord toTxtRecord(const AvahiStringList* list) {
     std::vector<std::string> items;
@@ -97,9 +93,7 @@ private:
 
     void askThisMachineSoon() {
         timeval when;
-        const auto due = [](AvahiTimeout*, void* self) {
-            askThisMachine(split(static_cast<Browse*>(self)->type_ + "local.", '.'), AVAHI_DNS_TYPE_PTR);
-        };
+        const auto due = [](AvahiTimeout*, void* self) { askThisMachine(static_cast<Browse*>(self)->type_); };
         const AvahiPoll* poll = responder_->poll();
         localQuery_ = poll->timeout_new(poll, avahi_elapse_time(&when, localQueryWaitMs, 0), due, this);
     }
@@ -125,52 +119,33 @@ public:
 
     ~Resolve() {
         std::lock_guard lock(*responder_);
-        for (AvahiTimeout* timeout : {timeout_, anew_})
-            if (timeout) responder_->poll()->timeout_free(timeout);
+        if (timeout_) responder_->poll()->timeout_free(timeout_);
         if (!responder_->server()) return;
         if (resolver_) avahi_s_service_resolver_free(resolver_);
         for (AvahiSRecordBrowser* browser : addressBrowsers_) avahi_s_record_browser_free(browser);
     }
 
     Result<void> start(const ServiceInstance& service, int interface) {
-        service_ = service;
         interface_ = interface;
-        return look();
+        const auto flags = static_cast<AvahiLookupFlags>(AVAHI_LOOKUP_USE_MULTICAST | AVAHI_LOOKUP_NO_ADDRESS);
+        resolver_ = avahi_s_service_resolver_new(responder_->server(), interface, AVAHI_PROTO_UNSPEC,
+                                                 service.name.c_str(), service.type.c_str(), service.domain.c_str(),
+                                                 AVAHI_PROTO_UNSPEC, flags, serviceFound, this);
+        return resolver_ ? Error{} : responder_->lastError();
     }
 
     const Outlet<Result<ResolvedService>> outlet;
 
 private:
-    Result<void> look() {
-        const auto flags = static_cast<AvahiLookupFlags>(AVAHI_LOOKUP_USE_MULTICAST | AVAHI_LOOKUP_NO_ADDRESS);
-        resolver_ = avahi_s_service_resolver_new(responder_->server(), interface_, AVAHI_PROTO_UNSPEC,
-                                                 service_.name.c_str(), service_.type.c_str(), service_.domain.c_str(),
-                                                 AVAHI_PROTO_UNSPEC, flags, serviceFound, this);
-        return resolver_ ? Error{} : responder_->lastError();
-    }
-
-    // Avahi would go on, but keep its distance from another device of this machine that knows the answer already. It
-    // forgets how often it has asked only with the next packet that comes.
-    void lookAnew() {
-        avahi_s_service_resolver_free(std::exchange(resolver_, nullptr));
-        std::vector<std::string> name = split(withTrailingDot(service_.type) + withTrailingDot(service_.domain), '.');
-        name.insert(name.begin(), service_.name);
-        askThisMachine(name, AVAHI_DNS_TYPE_ANY);
-        arm(anew_, lookAnewWaitMs, [](AvahiTimeout*, void* context) {
-            auto& self = *static_cast<Resolve*>(context);
-            if (!self.responder_->server()) return;  // its end is told otherwise
-            if (const auto begun = self.look(); !begun) self.outlet.send(begun.error());
-        });
-    }
-
     static void serviceFound(AvahiSServiceResolver*, AvahiIfIndex interface, AvahiProtocol, AvahiResolverEvent event,
                              const char*, const char*, const char*, const char* hostName, const AvahiAddress*,
                              std::uint16_t port, AvahiStringList* txt, AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<Resolve*>(context);
         AvahiServer* server = self.responder_->server();
         if (event == AVAHI_RESOLVER_FAILURE) {
-            if (avahi_server_errno(server) != AVAHI_ERR_TIMEOUT) return self.outlet.send(self.responder_->lastError());
-            return self.lookAnew();
+            // Avahi goes on looking after its own time-out.
+            if (avahi_server_errno(server) != AVAHI_ERR_TIMEOUT) self.outlet.send(self.responder_->lastError());
+            return;
         }
         if (self.found_) return;
         self.found_ = {withTrailingDot(hostName), port, toTxtRecord(txt), static_cast<unsigned>(interface), {}};
@@ -188,23 +163,19 @@ private:
                             AvahiRecord* record, AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<Resolve*>(context);
         if (event == AVAHI_BROWSER_NEW) {
-            if (self.addresses_.empty()) self.answerIn(otherAddressesWaitMs);
             self.addresses_.emplace(isWireless(interface), toNetworkAddress(*record, self.found_->port, interface));
+            self.answerSoon();
         }
         const bool ended = event == AVAHI_BROWSER_ALL_FOR_NOW || event == AVAHI_BROWSER_FAILURE;
-        if (ended && ++self.browsersEnded_ == self.addressBrowsers_.size())
-            self.addresses_.empty() ? self.answerIn(firstAddressWaitMs) : self.answer();
+        if (ended && ++self.browsersEnded_ == self.addressBrowsers_.size()) self.answer();
     }
 
-    void answerIn(unsigned ms) {
-        arm(timeout_, ms, [](AvahiTimeout*, void* self) { static_cast<Resolve*>(self)->answer(); });
-    }
-
-    void arm(AvahiTimeout*& timeout, unsigned ms, AvahiTimeoutCallback due) {
+    void answerSoon() {
+        if (timeout_) return;
         timeval when;
-        avahi_elapse_time(&when, ms, 0);
+        const auto due = [](AvahiTimeout*, void* self) { static_cast<Resolve*>(self)->answer(); };
         const AvahiPoll* poll = responder_->poll();
-        timeout ? poll->timeout_update(timeout, &when) : void(timeout = poll->timeout_new(poll, &when, due, this));
+        timeout_ = poll->timeout_new(poll, avahi_elapse_time(&when, otherAddressesWaitMs, 0), due, this);
     }
 
     void answer() {
@@ -218,13 +189,12 @@ private:
 
     const std::shared_ptr<AvahiResponder> responder_;
     int interface_ = AVAHI_IF_UNSPEC;
-    ServiceInstance service_;
     AvahiSServiceResolver* resolver_ = nullptr;
     std::optional<ResolvedService> found_;
     std::vector<AvahiSRecordBrowser*> addressBrowsers_;
     std::size_t browsersEnded_ = 0;
     std::set<std::pair<bool, NetworkAddress>> addresses_;  // those that a cable leads to come first
-    AvahiTimeout *timeout_ = nullptr, *anew_ = nullptr;
+    AvahiTimeout* timeout_ = nullptr;
     bool answered_ = false;
 };
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "platform/contacts/PhoneNumbers.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -27,7 +26,7 @@ std::vector<std::string> addressesOf(const Facts& facts) {
     const std::string country = facts.get(facts::country);
     std::vector<std::string> addresses;
     for (const Array& some :
-         {Array{facts.get(facts::accountName)}, facts.get(facts::accountEmails), facts.get(facts::accountPhones)})
+         {facts.get(facts::accountEmails), Array{facts.get(facts::accountName)}, facts.get(facts::accountPhones)})
         for (const std::string& spelt : textsIn(some))
             if (std::string plain = addressFromTyped(spelt, country); !std::ranges::count(addresses, plain))
                 addresses.push_back(std::move(plain));
@@ -74,8 +73,11 @@ bool DeviceInfo::hasAddress(std::string_view address) const {
 std::string plainAddress(std::string_view spelt) {
     const std::string clean = withoutControlCharacters(spelt);  // direction marks come along when one is pasted
     const std::string_view address = trimmed(clean);
-    const auto digits = address.starts_with('+') ? SDCanonicalizePhoneNumber(address, "") : std::nullopt;
-    return digits ? "+" + *digits : lowerAscii(address);
+    std::string number = "+";
+    for (const char letter : address)
+        if (letter >= '0' && letter <= '9') number += letter;
+    const bool isNumber = number.size() > 1 && address.find_first_not_of("0123456789+-(). ") == address.npos;
+    return isNumber ? number : lowerAscii(address);
 }
 
 }  // namespace ether

@@ -35,14 +35,12 @@ struct Peers {
     std::vector<Peer> peers;
     std::vector<DeviceID> unknown;  // remembered ones that the directory has never heard of
     bool online = false;            // of the device that watches
-    bool lacksNumber = false;       // that device was refused its phone number, which is another's
 
     bool operator==(const Peers&) const = default;
     static void fields(auto& peers, auto field) {
         field("peers", peers.peers);
         field("unknown", peers.unknown);
         field("online", peers.online);
-        field("lacks-number", peers.lacksNumber);
     }
 };
 

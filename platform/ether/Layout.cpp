@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/ether/TypedAddress.h"
+#include "platform/values/Text.h"
 
 namespace ether {
 
@@ -38,13 +38,14 @@ const Resident* Layout::find(const DeviceID& device) const {
 
 Result<DeviceID> Layout::resolve(std::string_view nameOrID) const {
     std::vector<DeviceID> named;
-    for (const Resident& resident : residents)
-        if (isMeant(nameOrID, resident.info.name, resident.info.id)) named.push_back(resident.info.id);
+    for (const Resident& resident : residents) {
+        if (equalIgnoringCase(resident.info.id, nameOrID)) return resident.info.id;
+        if (resident.info.name == nameOrID) named.push_back(resident.info.id);
+    }
     if (named.size() == 1) return named.front();
     const std::string quoted = "\"" + std::string(nameOrID) + "\"";
     if (named.empty()) return posixError(posix::noSuchFile, "no device of the neighbourhood is called " + quoted);
-    return posixError(posix::invalidArgument,
-                      "several devices are called " + quoted + "; `air list` shows their identifiers");
+    return posixError(posix::invalidArgument, "several devices are called " + quoted + ": " + join(named, ", "));
 }
 
 Uuid Layout::bluetoothIDOf(const DeviceID& device) const {
@@ -59,10 +60,7 @@ bool Layout::areOwn(const DeviceID& a, const DeviceID& b) const {
 
 bool Layout::arePaired(const DeviceID& a, const DeviceID& b) const {
     const Resident *first = find(a), *second = find(b);
-    // One that is signed in as somebody else has changed hands.
-    return a != b && first && second && first->info.account == second->info.account &&
-           first->info.accountID == second->info.accountID &&
-           std::ranges::any_of(first->pairings, [&](const Pairing& pairing) {
+    return a != b && first && second && std::ranges::any_of(first->pairings, [&](const Pairing& pairing) {
                return pairing.peer == b && std::ranges::count(second->pairings, Pairing{a, pairing.id}) > 0;
            });
 }

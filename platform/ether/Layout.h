@@ -22,7 +22,6 @@ struct Resident {
     std::vector<Pairing> pairings;
     bool running = false;  // one of its programs has a line
     std::string number;    // its number in the telephone network: the one that it claims, unless that was refused
-    std::string lastAccount, lastAccountID;  // that it was signed in to
 
     bool listsAsPaired(const DeviceID& peer) const;
 
@@ -31,8 +30,6 @@ struct Resident {
         field("pairings", resident.pairings);
         field("running", resident.running);
         field("number", resident.number);
-        field("last-account", resident.lastAccount);
-        field("last-account-id", resident.lastAccountID);
     }
 };
 

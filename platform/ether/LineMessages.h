@@ -23,8 +23,6 @@ struct Hello {
 
 using Welcome = MessageWithoutFields<2>;
 
-inline constexpr std::size_t residentsMax = 128;  // further devices are refused
-
 struct Refusal {
     static constexpr std::uint8_t number = 3;
     std::string reason;

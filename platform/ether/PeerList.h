@@ -27,9 +27,9 @@ struct PeerList {
     static constexpr const char* changedName = "com.velmar.courier.devicesChanged";  // posted after a write
 
     std::vector<KnownPeer> peers;
-    bool online = false, lacksNumber = false;  // as in directory::Peers
+    bool online = false;
 
-    // Who is own follows the device's account as it is now. Only the peers themselves outlast a restart.
+    // Who is own follows the device's account as it is now. Near, local and online do not outlast a restart.
     static Result<PeerList> load(const Device& device);
     static PeerList read(const Device& device);  // empty when that fails
     Result<void> write(const Device& device) const;
@@ -41,7 +41,6 @@ struct PeerList {
     static void fields(auto& list, auto field) {
         field("peers", list.peers);
         field("online", list.online);
-        field("lacks-number", list.lacksNumber);
     }
 };
 

@@ -8,12 +8,8 @@ namespace ether {
 // country's code.
 std::string addressFromTyped(std::string_view typed, std::string_view country);
 
-// The same for one that names an account, or with which one is reached: any other text, such as "you" or one with
-// a letter that only looks like one of ASCII, could pass for somebody else. A number begins with "+" and its country's
-// code.
+// The same for one that names an account, or with which one is reached: any other text, such as "you", could pass for
+// somebody else. A number begins with "+" and its country's code.
 Result<std::string> accountAddress(std::string_view typed);
-
-// Whether somebody who has typed this means that device. What looks like an identifier is nobody's name.
-bool isMeant(std::string_view typed, std::string_view name, std::string_view id);
 
 }  // namespace ether

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "platform/crypto/Digest.h"
-#include "platform/filetypes/Types.h"
 #include "platform/libraries/PhotoLibrary.h"
 #include "platform/qdn/QDNServerBag.h"
 #include "platform/settings/AccountFacts.h"
@@ -32,13 +31,11 @@ Uuid localIdentifierOf(const Model& model, const Download& download) {
     return identifier;
 }
 
-// Of the sender's name only a photo's extension is kept. Somebody else's drawing in XML can be a web page.
-std::string localNameOf(const Model& model, const Download& download) {
-    const Path name = download.asset.fileName;
-    const std::string type = types::forFileName(name);
-    const bool isPhoto =
-        SFIsVideo(type) || (SFIsImage(type) && (model.realm == Realm::stream || !types::conformsTo(type, types::text)));
-    return localIdentifierOf(model, download).text() + (isPhoto ? lowerAscii(name.extension().native()) : ".jpg");
+// Of the sender's name only a plain extension is kept.
+std::string localNameOf(const Uuid& identifier, const MSAsset& asset) {
+    const std::string extension = Path(asset.fileName).extension();
+    const bool isPlain = extension.size() <= 10 && !extension.empty() && isProperGUID(extension.substr(1));
+    return identifier.text() + (isPlain ? lowerAscii(extension) : "");
 }
 
 }  // namespace
@@ -103,10 +100,7 @@ void Errand::poll() {
 void Errand::perform(Activity activity) {
     serial_ = activity.serial;
     Deed deed = activity.deed;
-    Item& object = deed.object;
-    // A new album that waited may have another name by now.
-    if (object.kind == Item::Kind::album) object.name = model.find(object.GUID).value_or(object).name;
-    std::vector<MSAsset>& assets = object.assets;
+    std::vector<MSAsset>& assets = deed.object.assets;
     for (std::size_t index = 0; index < assets.size(); ++index) {
         if (assets[index].receipt.url.empty()) return upload(std::move(activity), index);
         assets[index].path.clear();
@@ -164,7 +158,7 @@ void Errand::download(Download download) {
     };
     clear();
     incoming_ = Subscription(clear);
-    const Path fetched = folder / localNameOf(model, download);
+    const Path fetched = folder / localNameOf(localIdentifierOf(model, download), download.asset);
     (void)makeFolders(folder);
     Result<Descriptor> file = openFile(fetched, O_WRONLY | O_CREAT | O_EXCL);
     if (!file) return finishAfter(file.error());

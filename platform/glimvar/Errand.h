@@ -41,10 +41,7 @@ public:
     void perform(Activity activity);  // one with the serial 0 is not in the model's queue
     void download(Download download);
     bool isDownload() const { return isDownload_; }
-    // A guest's removal goes first, a deed before a download, and what was taken back not at all.
-    bool wasOvertaken(Date now) const {
-        return (serial_ != 0 || isDownload_) && model.nextActivity(now).value_or(Activity()).serial != serial_;
-    }
+    bool wasTakenBack() const { return serial_ != 0 && !model.hasActivity(serial_); }
 
     const Model model;
 

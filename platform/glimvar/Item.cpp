@@ -4,16 +4,13 @@
 
 #include "platform/values/Binary.h"
 #include "platform/values/Text.h"
-#include "platform/values/Uuid.h"
 
 namespace glimvar {
 
 bool isProperGUID(std::string_view text) {
-    const auto whole = Uuid::parse(text);
-    return whole && whole->text() == text;
+    const auto belongs = [](unsigned char letter) { return letter < 128 && (std::isalnum(letter) || letter == '-'); };
+    return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, belongs);
 }
-
-bool isProperName(std::string_view text) { return text.size() <= nameSizeMax && !Uuid::parse(text); }
 
 Result<void> Item::checkBounds() const {
     const auto refuse = [](const char* why) { return posixError(posix::invalidArgument, why); };
@@ -23,8 +20,8 @@ Result<void> Item::checkBounds() const {
     if (!isProperGUID(GUID) || kind == Kind::none || kind > Kind::comment)
         return refuse("it has no proper GUID or kind");
     if (!isUtf8(name) || !isUtf8(text) || !isUtf8(address)) return refuse("the text is not in UTF-8");
-    if (kind == Kind::album && (name.empty() || !isProperName(name)))
-        return refuse("a name has 1 to 1,024 bytes, and is no GUID");
+    if (kind == Kind::album && (name.empty() || name.size() > nameSizeMax))
+        return refuse("a name has 1 to 1,024 bytes");
     if (kind == Kind::access && (address.empty() || address.size() > 256)) return refuse("that is no address");
     if (kind == Kind::comment && (text.empty() || text.size() > commentSizeMax))
         return refuse("a comment has 1 byte to 16 KiB");

@@ -89,8 +89,7 @@ struct Item {
     }
 };
 
-bool isProperGUID(std::string_view text);  // a whole one, as it is printed: its author may be anybody
-bool isProperName(std::string_view text);  // of an album; a GUID would be another's
+bool isProperGUID(std::string_view text);  // up to 64 letters, digits and hyphens
 
 // A record as it lies in a column, and back.
 Bytes packFields(const Dictionary& fields);

@@ -72,11 +72,6 @@ void MSAlbumConveyDaemon::deleteObjects(Kind kind, Texts GUIDs, Text personID) {
     (void)enqueue(personID, std::move(deeds));
 }
 
-void MSAlbumConveyDaemon::deleteLeftBehind(Text GUID, Text personID, Finished completion) {
-    performAtOnce(personID, {Deed::Verb::remove, {.GUID = GUID}},
-                  [completion](const auto& answer) { completion(answer.error); });
-}
-
 void MSAlbumConveyDaemon::markAsSpamInvitationWithToken(Text token, Text personID) {
     (void)enqueue(personID, {{.verb = Deed::Verb::markAsSpam, .tokenDigest = digestOfToken(token)}});
 }
@@ -150,8 +145,7 @@ Task MSAlbumConveyDaemon::announcementOf(const Model& model, const Deed& deed) {
             guests.push_back(model.find(GUID).value_or(Item()).address);
     if (guests.empty()) return {};
 
-    const std::string name = adds ? album.name : "";  // the latest may not be for him
-    const Dictionary announcement{{"albumData", archivedData(archive(MSGAAlbum{album.GUID, name, album.author}))},
+    const Dictionary announcement{{"albumData", archivedData(archive(MSGAAlbum{album.GUID, album.name, album.author}))},
                                   {"type", adds ? "new" : "delete"}};
     return [this, guests, announcement] {
         for (Text guest : guests) (void)messaging_.sendMessage(announcement, {guest}, 0);

@@ -51,8 +51,6 @@ public:
     void addAssetCollections(std::vector<Item> collections, Text albumGUID, Text personID);
     void addComments(std::vector<Item> comments, Text assetCollectionGUID, Text personID);
     void deleteObjects(Item::Kind kind, Texts GUIDs, Text personID);  // those that the model has, of that kind
-    // The user's own photo or comment in an album that he has left. Needs the network now.
-    void deleteLeftBehind(Text GUID, Text personID, Finished completion);
 
     // The GUID is the album's or the invitation's.
     void acceptInvitation(Text GUID, Text personID) { wish(Deed::Verb::accept, GUID, personID); }

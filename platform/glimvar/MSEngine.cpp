@@ -192,7 +192,7 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
             if (deed.GUID.empty()) deed.GUID = newDeedGUID();
             const bool needsNoGUID = deed.verb == Deed::Verb::clearStream || !deed.tokenDigest.empty();
             if (deed.verb == Deed::Verb::add) deed.object = TRY(newItem(deed.object, now()));
-            if ((!needsNoGUID && !isProperGUID(deed.object.GUID)) || !isProperName(deed.object.name))
+            if ((!needsNoGUID && !isProperGUID(deed.object.GUID)) || deed.object.name.size() > nameSizeMax)
                 return posixError(posix::invalidArgument, "the GUID or the name is improper");
         }
         TRY(wantWork());
@@ -204,7 +204,7 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
         return error;
     }
     const Subscription busy = holdBusy();
-    if (errand_ && errand_->wasOvertaken(now())) giveUpErrand();
+    if (errand_ && errand_->wasTakenBack()) giveUpErrand();
     retryOutstandingActivities();
     return {};
 }

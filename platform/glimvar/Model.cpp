@@ -131,15 +131,17 @@ public:
         return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
     }
 
-    // What waits to be added: the object with that GUID, those in or on it, or all. Answers their files that have been
-    // uploaded.
+    // Of photos that the service surely does not have: the one with that GUID, or all. Answers those of their files
+    // that have been uploaded.
     Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
         std::vector<Activity> futile;
         TRY(eachActivity([&](Activity activity) -> Result<bool> {
             const Item& object = activity.deed.object;
-            const bool isMeant =
-                GUID.empty() || object.GUID == GUID || object.albumGUID == GUID || object.assetCollectionGUID == GUID;
-            if (activity.deed.verb == Deed::Verb::add && isMeant) futile.push_back(std::move(activity));
+            const bool isMeant = object.kind == Kind::collection && (GUID.empty() || object.GUID == GUID);
+            const auto isMissing = [](const MSAsset& asset) { return asset.receipt.url.empty(); };
+            if (activity.deed.verb == Deed::Verb::add && isMeant &&
+                (activity.refusedAt || std::ranges::any_of(object.assets, isMissing)))
+                futile.push_back(std::move(activity));
             return true;
         }));
         std::vector<MSAsset> uploaded;
@@ -298,20 +300,8 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     return change([&](Tables& tables) -> Result<void> {
         for (Deed deed : deeds) {
             const std::string& GUID = deed.object.GUID;
-            // Nobody is to see meanwhile what goes, nor a removed guest what has waited until then.
-            const bool goesFirst = deed.verb == Deed::Verb::remove;
-            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
-                deed.verb == Deed::Verb::clearStream)
+            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::clearStream)
                 deed.object.assets = TRY(tables.takeBack(GUID));
-            if (deed.verb == Deed::Verb::rename) {
-                TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND GUID = ?2 AND verb = ?3",
-                               {GUID, static_cast<int>(deed.verb)}));
-                // The user goes on by the new name, and may give the old one to another album.
-                if (std::optional<Item> album = TRY(tables.find(GUID)); album && album->isMine) {
-                    album->name = deed.object.name;
-                    TRY(tables.run("UPDATE object SET data = ?3 WHERE scope = ?1 AND GUID = ?2", {GUID, pack(*album)}));
-                }
-            }
             if (deed.verb == Deed::Verb::add) {
                 const std::optional<Item> known = TRY(tables.find(GUID));
                 if (known && (known->isPublished || known->state == Item::State::waiting)) continue;
@@ -319,10 +309,8 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
                 TRY(tables.put(deed.object, Tables::Source::user));
             }
             TRY(tables.setError(GUID, {}));
-            const char* insertion =
-                "INSERT INTO activity (scope, GUID, verb, data, serial) VALUES (?1, ?2, ?3, ?4, "
-                "CASE WHEN ?5 THEN (SELECT min(min(serial), 0) - 1 FROM activity) END)";
-            TRY(tables.run(insertion, {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed}), goesFirst}));
+            TRY(tables.run("INSERT INTO activity (scope, GUID, verb, data) VALUES (?1, ?2, ?3, ?4)",
+                           {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed})}));
         }
         return {};
     });
@@ -376,6 +364,11 @@ std::vector<Item> Model::refusedItems() const {
     });
 }
 
+bool Model::hasActivity(std::int64_t serial) const {
+    return query<std::size_t>(
+               [&](Tables& tables) { return tables.count("activity WHERE scope = ?1 AND serial = ?2", {serial}); }) > 0;
+}
+
 Result<void> Model::tryAgain(Date now) const {
     std::vector<Activity> waiting = activitiesThatWait(now);
     std::erase_if(waiting, [now](const Activity& activity) {
@@ -402,11 +395,7 @@ Result<void> Model::update(const Activity& activity) const {
 Result<void> Model::settle(const Activity& activity, const ether::albums::Answer& answer) const {
     return change([&](Tables& tables) -> Result<void> {
         TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND serial = ?2", {activity.serial}));
-        const std::string& GUID = activity.deed.object.GUID;
-        // What the service has refused to add, or no longer shows him.
-        if (activity.deed.verb == Deed::Verb::remove && answer.error.is(posix::domain, posix::noSuchFile))
-            return tables.drop(GUID);
-        TRY(tables.setError(GUID, answer.error));
+        TRY(tables.setError(activity.deed.object.GUID, answer.error));
         return tables.take(answer);
     });
 }

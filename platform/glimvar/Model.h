@@ -78,6 +78,7 @@ public:
     std::vector<Item> refusedItems() const;                    // photos and comments that the service has not taken
     std::size_t activityCount() const;
     bool hasEnqueuedActivities() const { return activityCount() > 0; }
+    bool hasActivity(std::int64_t serial) const;
     Result<void> update(const Activity& activity) const;
     // Those that wait by themselves, but not for the quota, and were not tried within the last minute.
     Result<void> tryAgain(Date now) const;

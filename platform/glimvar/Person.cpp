@@ -30,10 +30,7 @@ bool hasNetworkFor(Realm realm) {
            (facts.get(facts::wifi) || (realm == Realm::albums && facts.get(facts::cellularData)));
 }
 
-// Downloads leave the whole reserve, so nobody's photos hold up the rest.
-bool deviceHasEnoughDiskSpaceRemainingToOperate() {
-    return spaceAboveReserve(storeFolder()).valueOr(0) > -freeSpaceReserve / 2;
-}
+bool deviceHasEnoughDiskSpaceRemainingToOperate() { return spaceAboveReserve(storeFolder()).valueOr(1) > 0; }
 
 Path storeFolder() { return Device::current().folder / "Store/Glimvar"; }
 

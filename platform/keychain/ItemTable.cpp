@@ -121,9 +121,8 @@ Result<void> ItemTable::dropDeletions() {
     return database_.run("DELETE FROM items WHERE travels = 1 AND state <> ?", {int{ItemRow::live}});
 }
 
-Result<void> ItemTable::keepOnlyUnsentOf(const std::string& origin) {
-    TRY(database_.run("DELETE FROM items WHERE travels = 1 AND (origin <> ? OR NOT unsent)", {origin}));
-    return database_.run("UPDATE items SET travels = 0, unsent = 0 WHERE travels = 1");
+Result<void> ItemTable::keepOnlyThoseOf(const std::string& origin) {
+    return database_.run("DELETE FROM items WHERE travels = 1 AND origin <> ?", {origin});
 }
 
 Result<void> ItemTable::dropSurplusDeletions() {

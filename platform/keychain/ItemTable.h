@@ -37,7 +37,7 @@ public:
     // These are about the rows that travel.
     Result<void> markAllUnsent();
     Result<void> dropDeletions();
-    Result<void> keepOnlyUnsentOf(const std::string& origin);  // which no longer travel, until somebody changes them
+    Result<void> keepOnlyThoseOf(const std::string& origin);
     Result<void> dropSurplusDeletions();
 
     Result<Dictionary> syncState();

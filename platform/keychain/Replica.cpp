@@ -56,7 +56,7 @@ Result<Position> Replica::followFacts() {
         stored.position = now;
         if (!isSameAccount) stored.peers = {};
         if (!staysInAccount) TRY(table_.dropDeletions());
-        return leavesAccount ? table_.keepOnlyUnsentOf(known.get(facts::deviceID)) : Result<void>();
+        return leavesAccount ? table_.keepOnlyThoseOf(known.get(facts::deviceID)) : Result<void>();
     }));
     if (leavesAccount) announce(kKeychainSyncedChangesName);
     return now;

@@ -32,7 +32,7 @@ public:
 
     Result<State> state();
 
-    // Brings the position in line with the facts. With an account that is left, what that has goes.
+    // Brings the position in line with the facts. With an account that is left, what came from its other devices goes.
     Result<Position> followFacts();
     // For a neighbourhood that has none of our items.
     Result<void> beginEpoch(const std::string& epoch);

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "platform/libraries/PhotoLibrary.h"
 #include "platform/testing/TestWorld.h"
 
@@ -29,12 +27,12 @@ struct Photos : testing::Test {
     const std::shared_ptr<PhotoLibrary> library = phone.run([] { return Program::current().shared<PhotoLibrary>(); });
 };
 
-TEST_F(Photos, AnAssetIsFoundByItsIdentifierAndStaysAsItWasAdded) {
+TEST_F(Photos, AnAssetIsFoundByItsIdentifierAndOutlivesItsFile) {
     for (const char* file : {"a.jpg", "b.stirpic/b.jpg", "b.stirpic/b.mov", "Library/Unfinished/left/a.jpg"}) put(file);
     EXPECT_FALSE(exists(library->folder));
     const auto photo = request("a.jpg"), pair = request("b.stirpic");
     EXPECT_FALSE(perform({photo, pair}));
-    std::ofstream(photo.file) << "the next photo";  // as a scanner writes again into the same file
+    EXPECT_TRUE(fs::remove(photo.file));
 
     EXPECT_EQ(library->assets().size(), 2u);
     const Path kept = library->assetWithLocalIdentifier(photo.localIdentifier).value().file;

@@ -27,12 +27,13 @@ bool cloneContent(const Descriptor& source, const Path& destination) {
     return linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, destination.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
 
-Result<void> takeFile(const Path& file, const Path& destination) {
+Result<void> shareFile(const Path& file, const Path& destination) {
     std::error_code problem;
     if (!is_regular_file(fs::symlink_status(file, problem)))
         return errnoError(problem ? problem.value() : EINVAL, file.native());
     const Descriptor source = TRY(openFile(file, O_RDONLY | O_NOFOLLOW));
-    return cloneContent(source, destination) ? Result<void>() : copyContent(source, destination);
+    if (cloneContent(source, destination) || link(file.c_str(), destination.c_str()) == 0) return {};
+    return copyContent(source, destination);
 }
 
 void removeContents(const Path& folder) {
@@ -65,9 +66,9 @@ Result<void> UnfinishedEntries::addItem(const std::string& entry, const Path& it
     std::error_code problem;
     const bool isFolder = is_directory(fs::symlink_status(item, problem));
     TRY(makeFolders(isFolder ? destination : pathOf(entry)));
-    if (!isFolder) return takeFile(item, destination);
+    if (!isFolder) return shareFile(item, destination);
     for (fs::directory_iterator part(item, problem), end; part != end; part.increment(problem))
-        TRY(takeFile(*part, destination / part->path().filename()));
+        TRY(shareFile(*part, destination / part->path().filename()));
     return problem ? errnoError(problem.value(), item.native()) : Error();
 }
 

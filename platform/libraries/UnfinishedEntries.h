@@ -9,8 +9,9 @@ public:
     static Result<std::unique_ptr<UnfinishedEntries>> make(Device& device);
     ~UnfinishedEntries();
 
-    // Takes a file, or a folder of files, into the entry under its own name: as a clone where the disk can do that,
-    // else as a copy. Symbolic links are refused, since the item may be a stranger's and lead to the user's own files.
+    // Takes a file, or a folder of files, into the entry under its own name, and with its bytes shared where that can
+    // be: as a clone, else as a hard link, else as a copy. Symbolic links are refused, since the item may be a
+    // stranger's and lead to the user's own files.
     Result<void> addItem(const std::string& entry, const Path& item) const;
     Path pathOf(const std::string& entry) const { return folder_ / entry; }
     Result<void> finish(const std::string& entry, const Path& library) const;  // replaces nothing

@@ -1,7 +1,5 @@
 #include "platform/net/Network.h"
 
-#include <algorithm>
-
 #include "platform/net/SocketNetwork.h"
 #include "platform/queues/Program.h"
 
@@ -26,10 +24,4 @@ std::optional<std::string> Network::interfaceName(unsigned index) const {
     for (const NetworkInterface& interface : interfaces())
         if (interface.index == index) return interface.name;
     return {};
-}
-
-bool Network::reachesOthers() const {
-    return std::ranges::any_of(interfaces(), [](const NetworkInterface& interface) {
-        return interface.name != "lo" && !interface.addresses.empty();
-    });
 }

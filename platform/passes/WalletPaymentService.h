@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "platform/passes/WalletPaymentTransaction.h"
 #include "platform/values/Result.h"
 

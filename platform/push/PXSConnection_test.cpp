@@ -25,7 +25,7 @@ struct Hearer final : PXSConnectionDelegate {
 
 struct Pushes : testing::Test, TestNeighbourhood {
     void push(const std::string& topic, const std::string& person) {
-        ether.pushToAccount("ann@example.com", topic, {{"r", person}});
+        ether.pushToAccount("ann", topic, {{"r", person}});
         world.settle();
     }
     std::optional<std::string> token() {
@@ -47,7 +47,7 @@ TEST_F(Pushes, TheTokenComesWithTheAccountAndStaysTheSame) {
     EXPECT_FALSE(token());
     EXPECT_EQ(take(), Texts{});
     EXPECT_EQ(courierOf(phone).starts(), 1);
-    phone.setFact(facts::accountName, "ann@example.com");
+    phone.setFact(facts::accountName, "ann");
     EXPECT_EQ(take(), Texts{"token"});
     const std::optional<std::string> first = token();
     program.restart();
@@ -55,7 +55,7 @@ TEST_F(Pushes, TheTokenComesWithTheAccountAndStaysTheSame) {
 }
 
 TEST_F(Pushes, WaitMergedAndBoundedAndStartTheProgramThatHasEnabledTheirTopic) {
-    phone.setFact(facts::accountName, "ann@example.com");
+    phone.setFact(facts::accountName, "ann");
     program.start();
     program.kill();
     events.clear();

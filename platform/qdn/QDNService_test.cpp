@@ -92,8 +92,7 @@ TEST_F(Messages, NotNowKeepsAMessageAndThoseBehindItInTheInboxWithoutAReceipt) {
 
 TEST_F(Messages, TheDefaultPairedDeviceIsTheActiveOneOnBothSides) {
     const std::string pairedOnly = "com.velmar.private.ferrix.kinvale.auth", toPaired(QDNDefaultPairedDevice);
-    TestDevice &first = addDevice("First", {"watch", "ann@example.com"}),
-               &second = addDevice("Second", {"watch", "ann@example.com"});
+    TestDevice &first = addDevice("First", {"watch"}), &second = addDevice("Second", {"watch"});
     TestCorrespondent atPhone(phone, {pairedOnly}), atFirst(first, {pairedOnly}), atSecond(second, {pairedOnly});
     ASSERT_FALSE(pair(phone, first) || pair(phone, second));
     const auto namesOf = [](TestCorrespondent& person) {
@@ -113,7 +112,7 @@ TEST_F(Messages, TheDefaultPairedDeviceIsTheActiveOneOnBothSides) {
     cut(first);
     EXPECT_TRUE(atPhone.send("outlasts the account", {toPaired}));
     EXPECT_TRUE(atPhone.send("to the other", {TestCorrespondent::destinationOf(second)}));
-    for (TestDevice* device : {&phone, &first}) device->setFact(facts::accountName, "");
+    phone.setFact(facts::accountName, "");
     joinAll();
     EXPECT_EQ(atFirst.take(message), Texts{"outlasts the account"});
 
@@ -488,14 +487,14 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
     phone.setFact(facts::wifi, false);
     Dictionary options = withReceipt;
     options.merge(within(60));
-    write("+1-555-0100000", options);
+    write("1-555-0100000", options);
     EXPECT_EQ(ann.take(report).size() + bob.take(message).size(), 0u) << "near, but not online";
     phone.setFact(facts::wifi, true);
     EXPECT_EQ(bob.events().at(0).fromID, "ann@example.com");
     EXPECT_FALSE(bob.program.run([&] { return bob.service(bob.openTopic).deviceForFromID("ann@example.com"); }));
     world.advance(40 * 24h);
     bobsDesk.reboot();
-    EXPECT_EQ(bobAtDesk.take(message), Texts{"+1-555-0100000"});
+    EXPECT_EQ(bobAtDesk.take(message), Texts{"1-555-0100000"});
     EXPECT_EQ(ann.take(receipt).size(), 1u);
 
     write("nobody@example.com", {});

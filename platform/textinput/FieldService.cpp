@@ -109,7 +109,6 @@ bool FieldService::sendUnicode(std::string text) {
 }
 
 bool FieldService::sendEdit(TextEdit edit) {
-    if (edit.focus && edit.focus != focus_) return true;
     return send(edit.text.size(), [edit](FieldEvents& field) { field.edit(edit); });
 }
 

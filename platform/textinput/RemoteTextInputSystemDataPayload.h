@@ -31,14 +31,12 @@ struct TextEdit {
     TextOperation operation{};
     std::string text;  // of insert and set
     TextEditMark mark;
-    std::optional<Uuid> focus;  // typed for the field that had it; nothing: for whichever has it now
 
     bool isValid() const;
     static void fields(auto& edit, auto field) {
         field("operation", edit.operation);
         field("text", edit.text);
         field("mark", edit.mark);
-        field("focus", edit.focus);
     }
 };
 

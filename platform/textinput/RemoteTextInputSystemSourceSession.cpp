@@ -14,20 +14,16 @@ TextEdit editBetween(std::string_view before, std::string_view after) {
 
 void RemoteTextInputSystemSourceSession::textDidChange(std::string text) {
     if (text == text_ || !TextEdit{TextOperation::set, text}.isValid()) return;
-    TextEdit edit = editBetween(text_, text);
+    const TextEdit edit = editBetween(text_, text);
     text_ = std::move(text);
-    send(std::move(edit));
-}
-
-void RemoteTextInputSystemSourceSession::returnPressed() { send({TextOperation::commit}); }
-
-void RemoteTextInputSystemSourceSession::send(TextEdit edit) const {
-    edit.focus = focus_;
     if (const auto handler = editHandler) handler(edit);
 }
 
+void RemoteTextInputSystemSourceSession::returnPressed() {
+    if (const auto handler = editHandler) handler({TextOperation::commit});
+}
+
 void RemoteTextInputSystemSourceSession::handleState(const TextFieldState& state) {
-    focus_ = state.focus;
     if (state.text) text_ = *state.text;
     if (const auto handler = stateHandler) handler(state);
 }

@@ -18,8 +18,5 @@ public:
     void handleState(const TextFieldState& state);
 
 private:
-    void send(TextEdit edit) const;
-
     std::string text_;  // what the far field has once all edits have arrived
-    std::optional<Uuid> focus_;
 };

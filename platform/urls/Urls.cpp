@@ -1,7 +1,5 @@
 #include "platform/urls/Urls.h"
 
-#include <algorithm>
-
 #include "platform/values/Bytes.h"
 #include "platform/values/Text.h"
 
@@ -42,8 +40,8 @@ std::string hostOfURL(std::string_view url) {
 
 std::string shownHost(std::string_view url) {
     constexpr std::size_t lengthMax = 40;
-    const std::string host = percentEscaped(hostOfURL(url), "[:]%");
-    return host.size() > lengthMax ? "..." + host.substr(host.size() - lengthMax) : host;
+    const std::string host = hostOfURL(url);
+    return withoutControlCharacters(host.size() > lengthMax ? "..." + host.substr(host.size() - lengthMax) : host);
 }
 
 std::string simplifiedDisplayString(std::string_view url) {
@@ -52,9 +50,7 @@ std::string simplifiedDisplayString(std::string_view url) {
     shown = shown.substr(0, shown.find_first_of("?#"));
     if (shown.starts_with(usualHostPrefix)) shown.remove_prefix(usualHostPrefix.size());
     if (shown.ends_with('/')) shown.remove_suffix(1);
-    std::string text(shown.empty() ? url : shown);
-    std::ranges::replace(text, '\\', '/');  // as a browser does
-    return text;
+    return std::string(shown.empty() ? url : shown);
 }
 
 std::string fileURLForPath(const Path& path) { return "file://" + percentEscaped(path.native(), "/"); }

@@ -8,9 +8,8 @@ std::string schemeOfURL(std::string_view url);  // in lower case; empty when it 
 bool isFileURL(std::string_view url);
 bool isWebURL(std::string_view url);          // "http" or "https"
 std::string hostOfURL(std::string_view url);  // in lower case; empty when it has none
-// For a sentence of ours: of a long one only the end, which tells whose it is. Letters that pass for others are
-// escaped.
-std::string shownHost(std::string_view url);
+std::string shownHost(
+    std::string_view url);  // for a sentence of ours: of a long one only the end, which tells whose it is
 // Host and path, as a person would name the page: "example.com/news".
 std::string simplifiedDisplayString(std::string_view url);
 

@@ -135,19 +135,10 @@ std::string withoutControlCharacters(std::string_view text) {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return std::string(text);
     std::u32string points = toCodePoints(text);
     for (char32_t& point : points) {
-        const bool endsLineOrTurns = (point >= 0x2028 && point <= 0x202E) || (point >= 0x2066 && point <= 0x2069);
-        if (point < 0x20 || (point >= 0x7F && point < 0xA0) || endsLineOrTurns) point = ' ';
+        const bool turnsDirection = (point >= 0x202A && point <= 0x202E) || (point >= 0x2066 && point <= 0x2069);
+        if (point < 0x20 || (point >= 0x7F && point < 0xA0) || turnsDirection) point = ' ';
     }
     return toUtf8(points);
-}
-
-std::string harmlessFileName(std::string_view name) {
-    std::string harmless = withoutControlCharacters(name);
-    // A shell obeys these, even in a name between double quotes; tar calls the host before a colon, make sets "CC=x".
-    for (const char mark : std::string_view("|<>\\$`\";&:=")) std::ranges::replace(harmless, mark, '_');
-    harmless.erase(0, harmless.find_first_not_of(" .-~+@"));
-    // git takes a folder with a HEAD for a repository, and some disks know no letter case.
-    return equalIgnoringCase(harmless, "HEAD") ? harmless + "_" : harmless;
 }
 
 // One that looks empty is called "(blank)".
@@ -158,11 +149,5 @@ std::string shownTitle(std::string_view text) {
         if (rest.empty()) return "(blank)";
     std::u32string letters = toCodePoints(text.substr(0, (lettersMax + 1) * letterSizeMax));
     if (letters.size() > lettersMax) letters.replace(lettersMax, letters.npos, U"...");
-    constexpr std::u32string_view quotes = U"\"“”„‟«»", brackets = U"（）﹙﹚⁽⁾₍₎❨❩❪❫❲❳⟮⟯⦅⦆⸨⸩〔〕﴾﴿";
-    for (char32_t& letter : letters) {
-        if (quotes.find(letter) != quotes.npos) letter = U'\'';  // else it could end the quotation marks around it
-        // So that whoever looks for "(" finds all that can pass for a mark behind the name.
-        if (const auto at = brackets.find(letter); at != brackets.npos) letter = at % 2 ? U')' : U'(';
-    }
     return withoutControlCharacters(toUtf8(letters));
 }

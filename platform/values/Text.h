@@ -24,9 +24,6 @@ std::string join(const std::vector<std::string>& pieces, std::string_view separa
 
 // For a stranger's text on a terminal or in a log line: control characters become blanks.
 std::string withoutControlCharacters(std::string_view text);
-// What a stranger has called a file, without what programs take for an order: vim obeys "+...", perl "...|", rm "-rf".
-// Empty where nothing else is left.
-std::string harmlessFileName(std::string_view name);
 // For a stranger's name or title in a sentence of ours: the same, and cut after 40 letters.
 std::string shownTitle(std::string_view text);
 

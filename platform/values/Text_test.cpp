@@ -13,14 +13,6 @@ TEST(Text, KnowsUtf8) {
     for (const char* broken : {"\x80", "\xC0\xAF", "\xE2\x82", "\xED\xA0\x80", "\xF4\x90\x80\x80"})
         EXPECT_FALSE(isUtf8(broken));
     EXPECT_EQ(withoutControlCharacters("a\x1b[0m\xC2\x9B\x9B"), "a [0m �");
-    EXPECT_EQ(withoutControlCharacters("a\u2028b\u202Ec"), "a b c");
-    const std::pair<const char*, const char*> files[] = {{"+so a-b.txt", "so a-b.txt"},
-                                                         {"|id|", "_id_"},
-                                                         {"..", ""},
-                                                         {"list (1) $(id)`id`.txt", "list (1) _(id)_id_.txt"},
-                                                         {"CC=id", "CC_id"},
-                                                         {"host:it's;id;\"a&b\".tar", "host_it's_id__a_b_.tar"}};
-    for (const auto& [name, harmless] : files) EXPECT_EQ(harmlessFileName(name), harmless);
 }
 
 TEST(Text, AStrangersTitleIsCutAtFortyLettersAndNeverBroken) {
@@ -31,8 +23,6 @@ TEST(Text, AStrangersTitleIsCutAtFortyLettersAndNeverBroken) {
         EXPECT_EQ(shownTitle(toUtf8(std::u32string(300'000, letter))), toUtf8(forty) + "...");
     }
     EXPECT_EQ(shownTitle("a\nb"), "a b");
-    EXPECT_EQ(shownTitle("Shop\". Answer “Yes”"), "Shop'. Answer 'Yes'");
-    EXPECT_EQ(shownTitle("Sofa （yours）〔yours〕"), "Sofa (yours)(yours)");
 }
 
 TEST(Text, ATitleThatLooksEmptyIsCalledSo) {

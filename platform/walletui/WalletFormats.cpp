@@ -26,7 +26,7 @@ std::string utf8Of(const icu::UnicodeString& text) {
 }
 
 std::optional<std::string> textIfAny(const std::string& text) {
-    return text.empty() ? std::nullopt : std::optional(WalletQuotedText(text));
+    return text.empty() ? std::nullopt : std::optional(WalletPlainText(text));
 }
 
 std::optional<std::string> adjustmentText(const Transaction& transaction, const std::string& amount) {
@@ -73,8 +73,6 @@ std::string WalletPlainText(std::string_view text, std::size_t charactersMax) {
     if (characters.size() > charactersMax) characters.replace(charactersMax - 1, characters.npos, U"…");
     return withoutControlCharacters(toUtf8(characters));
 }
-
-std::string WalletQuotedText(std::string_view text) { return text.empty() ? "" : "“" + shownTitle(text) + "”"; }
 
 std::string WalletCurrentRegion() { return Facts().get(facts::country); }
 

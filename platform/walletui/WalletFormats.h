@@ -19,8 +19,6 @@ std::string WalletLocalizedFeatureString(std::string_view key, WalletFeature fea
 
 // A stranger's text as one line that fits on a page: valid, without control characters, and cut with an ellipsis.
 std::string WalletPlainText(std::string_view text, std::size_t charactersMax = 200);
-// What a shop says of itself, which may stand beside the bank's question.
-std::string WalletQuotedText(std::string_view text);
 
 std::string WalletCurrentRegion();
 

@@ -61,7 +61,7 @@ WalletPassFrontViewController::WalletPassFrontViewController(WalletPass pass, Ta
 void WalletPassFrontViewController::setPass(WalletPass pass) {
     pass_ = std::move(pass);
     setText("titleLabel", WalletNameOfPass(pass_));
-    setText("organizationLabel", WalletKindAndIssuerOfPass(pass_));
+    setText("organizationLabel", WalletPlainText(pass_.organization));
     ui::ImageView(page, "imageView").setImage(WalletImageOfPass(pass_));
     fieldRows_.set(rowsOfFields(pass_, frontFieldsMax));
 }
@@ -139,8 +139,8 @@ void WalletTransactionDetailsViewController::showRows() {
                                 WalletRow::ofValue(WalletLocalizedString("LABEL_DATE"),
                                                    WalletLongDateAndShortTime(transaction_.transactionDate))};
     if (!transaction_.merchantPlace.postalAddress.empty())
-        rows.push_back(WalletRow::ofValue(WalletLocalizedString("LABEL_PLACE"),
-                                          WalletQuotedText(transaction_.merchantPlace.postalAddress)));
+        rows.push_back(
+            WalletRow::ofValue(WalletLocalizedString("LABEL_PLACE"), transaction_.merchantPlace.postalAddress));
     for (const Question& question : transaction_.questions)
         if (Question::isAboutFraud(question.type))
             rows.push_back(WalletRow::ofValue(WalletLocalizedString("LABEL_QUESTION"), answerText(question.answer)));

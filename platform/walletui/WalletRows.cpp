@@ -81,8 +81,8 @@ void WalletPassRows::showFrom(std::size_t first) {
     std::vector<WalletRow> rows;
     for (std::size_t index = first; index < end; ++index) {
         const WalletPass& pass = (*passes_)[index];
-        rows.push_back({WalletNameOfPass(pass), WalletKindAndIssuerOfPass(pass), WalletImageOfPass(pass),
-                        [this, index] { choose(Passes(passes_)->at(index)); }});
+        rows.push_back({WalletNameOfPass(pass), pass.organization.empty() ? WalletKindOfPass(pass) : pass.organization,
+                        WalletImageOfPass(pass), [this, index] { choose(Passes(passes_)->at(index)); }});
     }
     rows_.set(std::move(rows));
     pager_.setHidden(count <= passesInSight);
@@ -94,11 +94,6 @@ void WalletPassRows::showFrom(std::size_t first) {
 ui::Image WalletImageOfPass(const WalletPass& pass) { return ui::Image::named(lookOf(pass).drawing); }
 
 std::string WalletKindOfPass(const WalletPass& pass) { return WalletLocalizedString(lookOf(pass).textKey); }
-
-std::string WalletKindAndIssuerOfPass(const WalletPass& pass) {
-    const std::string issuer = WalletPlainText(pass.organization);
-    return WalletKindOfPass(pass) + (issuer.empty() ? "" : " · " + issuer);
-}
 
 std::string WalletNameOfPass(const WalletPass& pass) {
     const std::string name = WalletPlainText(pass.localizedDescription);

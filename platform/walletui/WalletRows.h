@@ -55,6 +55,4 @@ private:
 
 ui::Image WalletImageOfPass(const WalletPass& pass);
 std::string WalletKindOfPass(const WalletPass& pass);  // "Credit card"
-// "Credit card · Velmar Bank". The kind comes first: a ticket can have any name and issuer.
-std::string WalletKindAndIssuerOfPass(const WalletPass& pass);
 std::string WalletNameOfPass(const WalletPass& pass);  // never empty

@@ -6,5 +6,5 @@ void WalletTransactionMapView::setTransaction(const WalletPaymentTransaction& tr
     std::string name;
     for (const WalletPlace* place : {&transaction.merchantPlace, &transaction.endStation, &transaction.startStation})
         if (place->location && name.empty()) name = place->name.empty() ? place->postalAddress : place->name;
-    as<ui::Label>().setText(WalletQuotedText(name));
+    as<ui::Label>().setText(WalletPlainText(name, 60));
 }

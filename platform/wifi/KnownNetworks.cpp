@@ -21,8 +21,6 @@ Result<Dictionary> WiFiCopyNetworkInfo(const Dictionary& query, std::uint32_t) {
 
 Result<void> WiFiAddKnownNetwork(const std::string& name, const std::string& key, WiFiShareMode mode) {
     if (!isWiFiNetworkName(name) || !isWiFiKey(key)) return statusError(kWiFiParamErr, "not a network's name and key");
-    const Bytes former = knownNetwork(name).read().valueOr({});  // what cannot be read cannot be written either
-    if (!former.empty() && WiFiShareMode{former[0]} == WiFiShareMode::keptPrivate) mode = WiFiShareMode::keptPrivate;
     Bytes data{static_cast<std::uint8_t>(mode)};
     append(data, *fromHex(key));
     return knownNetwork(name).write(std::move(data));

@@ -12,7 +12,7 @@ enum class WiFiShareMode { keptPrivate = 2, shared = 3 };
 // Answers the three entries above for the query {"ssid": name}, or the status -6727. The options change nothing.
 Result<Dictionary> WiFiCopyNetworkInfo(const Dictionary& query, std::uint32_t options = 0);
 
-// The key is one of WPAHashPSK. It replaces what was known under that name, but a private network stays private.
+// The key is one of WPAHashPSK. It replaces what was known under that name.
 Result<void> WiFiAddKnownNetwork(const std::string& name, const std::string& key,
                                  WiFiShareMode mode = WiFiShareMode::shared);
 Result<void> WiFiForgetKnownNetwork(const std::string& name);  // -6727: it was not known

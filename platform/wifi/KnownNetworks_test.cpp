@@ -25,8 +25,7 @@ TEST(KnownNetworks, AreRememberedReplacedAndForgotten) {
         EXPECT_FALSE(WiFiAddKnownNetwork("IEEE", "password"));
         *WiFiAddKnownNetwork("IEEE", std::string(64, '0'));
         EXPECT_EQ(info()->get("shareMode", 0), 3);
-        *WiFiAddKnownNetwork("IEEE", std::string(64, '1'), WiFiShareMode::keptPrivate);
-        *WiFiAddKnownNetwork("IEEE", knownKey);  // a new password makes no private network public
+        *WiFiAddKnownNetwork("IEEE", knownKey, WiFiShareMode::keptPrivate);
         EXPECT_EQ(*info(), (Dictionary{{"ssid", "IEEE"}, {"pskStr", knownKey}, {"shareMode", 2}}));
         EXPECT_EQ(WiFiCopyNetworkInfo({}).error().code, -6727);
         EXPECT_TRUE(WiFiForgetKnownNetwork("IEEE"));

@@ -93,12 +93,7 @@ void Radio::hotspotPassword(kondu::Reply<std::string, Error> reply) {
 }
 
 void Radio::setHotspotPassword(std::string password, kondu::Reply<Error> reply) {
-    const Result<void> written = hotspotPassword::write(password);
-    if (written && accessPoint.hostCount() > 0) {  // they have joined with the former one
-        accessPoint.takeDown();
-        accessPoint.discoverUntilUp();
-    }
-    reply(written.error());
+    reply(hotspotPassword::write(password).error());
 }
 
 }  // namespace wifi

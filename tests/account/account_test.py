@@ -1,8 +1,6 @@
 """The real daemon, the real account server and `device account`, over loopback."""
 
-import base64
 import http.client
-import json
 import ssl
 import subprocess
 import unittest
@@ -30,8 +28,7 @@ class Accounts(unittest.TestCase):
             self.assertIn("is it 20", untrusted.stderr)
         self.phone.tool("set", "account", ANN)  # which signs in with no server, and so stands in no server's way
         self.assertNotEqual(account_of(self.phone)["Account state"], "User Not Signed In")
-        self.server.sign_in(self.phone, "Ann@Example.com", wait=False)
-        wait_until_all_good(self.phone, ANN)
+        self.server.sign_in(self.phone, ANN)
         self.assertEqual(self.requests(),
                          ["signIn", "authenticate", "createCertificate", "fetchCertificate", "getMyInfo"])
         checked = subprocess.run(["openssl", "req", "-verify", "-noout"], input=self.server.requests()[2]["csr"],
@@ -63,27 +60,16 @@ class Accounts(unittest.TestCase):
         self.server.script("fetchCertificate", wait_milliseconds=600_000)
         self.server.sign_in(self.phone, ANN, wait=False)
         wait_for(lambda: "fetchCertificate" in self.requests())
-        refused = self.phone.run("device", "account", "sign-in", BOB, "--server", self.server.url, "--anchor",
-                                 self.server.anchor, input="wrong", check=False)
-        self.assertIn("does not accept", refused.stderr)
+        self.assertEqual(self.phone.run("device", "account", "sign-in", BOB, input="wrong", check=False).returncode, 1)
         self.assertEqual(self.phone.tool("get", "account"), ANN)
 
         self.phone.tool("account", "sign-out")
         self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
-        refused = self.phone.run("device", "account", "sign-in", BOB, input=PASSWORD, check=False)
-        self.assertIn("--server", refused.stderr)  # the next owner's password may be for another one
-        self.server.sign_in(self.phone, BOB)
+        self.phone.run("device", "account", "sign-in", BOB, "--now", input=PASSWORD)
+        wait_until_all_good(self.phone, BOB)
 
         self.server.sign_in(self.phone, ANN)  # which names the same server once more
         self.assertEqual(account_of(self.phone)["Last Velmar ID To Sign Out"], BOB)
-
-        self.assertIn(ANN, self.phone.tool("get", "account-emails"))
-        self.phone.tool("unset", "account")
-        self.assertEqual(self.phone.tool("get", "account-emails"), "[]")  # or the next owner would get what comes there
-        self.phone.tool("set", "account", ANN)
-        self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
-        refused = self.phone.run("device", "account", "sign-in", ANN, input=PASSWORD, check=False)
-        self.assertIn("--server", refused.stderr)
 
     def test_signing_in_again_ends_a_long_wait(self):
         def refusals():
@@ -107,29 +93,14 @@ class Accounts(unittest.TestCase):
             process.stdin.close()
         self.assertEqual(sorted(process.wait() for process in adding), [0, 1, 1])
 
-    def ask(self, request, fields, headers={}):
+    def test_strangers_cannot_keep_the_servers_places(self):
         context = ssl.create_default_context(cafile=self.server.anchor)
         context.check_hostname = False
-        connection = http.client.HTTPSConnection("127.0.0.1", self.server.port, context=context)
-        self.addCleanup(connection.close)
-        connection.request("POST", "/" + request, json.dumps(fields), headers)
-        return connection.getresponse()
-
-    def test_strangers_cannot_keep_the_servers_places(self):
         for _ in range(130):
-            self.assertEqual(self.ask("getMyInfo", {}).status, 401)
-
-    def test_the_log_turns_no_text_around(self):
-        signed_in = json.load(self.ask("signIn", {"name": ANN, "password": PASSWORD}))
-        service = "com.velmar.pnq.authagent.auth"
-        answer = json.load(self.ask("authenticate", {**signed_in, "name": ANN, "service": service}))
-        token = base64.b64encode(f"{answer['altQsId']}:{answer['tokens'][service]}".encode()).decode()
-        command = ["openssl", "req", "-new", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-keyout",
-                   "/dev/null", "-subj", "/CN=x"]
-        csr = subprocess.run(command, capture_output=True, text=True, check=True).stdout
-        self.assertEqual(self.ask("createCertificate", {"csr": "\u202e\u009b\n" + csr},
-                                  {"X-Velmar-PNQ-Token": token}).status, 200)
-        self.assertEqual(self.server.requests()[-1]["csr"], "  \n" + csr)
+            stranger = http.client.HTTPSConnection("127.0.0.1", self.server.port, context=context)
+            self.addCleanup(stranger.close)
+            stranger.request("POST", "/getMyInfo", "{}")
+            self.assertEqual(stranger.getresponse().status, 401)
 
 
 if __name__ == "__main__":

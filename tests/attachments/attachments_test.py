@@ -5,7 +5,6 @@ import filecmp
 import hashlib
 import os
 import re
-import shlex
 import sqlite3
 import struct
 import subprocess
@@ -79,7 +78,7 @@ class Attachments(unittest.TestCase):
 
     def test_files_travel_encrypted_and_a_photo_goes_as_a_smaller_mms(self):
         ann, bob, tablet = self.add("Ann", ANN, ANNS_NUMBER), self.add("Bob", BOB, BOBS_NUMBER), self.add("Tablet", ANN)
-        empty, odd = self.made / "empty", self.made / "my 写真 notes.txt"
+        empty, odd = self.made / "empty", self.made / "-my 写真 notes.txt"
         empty.write_bytes(b""), odd.write_text("planted-secret")
         files = [self.photo, empty, odd]
         sent = ann.run("messages", "send", BOB, "--wait", 50, "--attach", *(file.name for file in files), cwd=self.made)
@@ -89,8 +88,7 @@ class Attachments(unittest.TestCase):
             for original, copy in zip(files, attachments(device)):
                 self.assertTrue(copy.name == original.name and filecmp.cmp(original, copy, shallow=False), copy)
             wait_for(lambda: files_in(device.folder / "Store/SMS", device.folder / "Temporary") == sorted(attachments(device)))
-        paths = "".join(bob.run("messages", "read", ANN).stdout.splitlines(keepends=True)[1:])
-        self.assertEqual(shlex.split(paths), list(map(str, attachments(bob))))
+        self.assertEqual(bob.run("messages", "read", ANN).stdout.splitlines()[1:], [f"    {file}" for file in attachments(bob)])
         self.assertEqual(list(map(size_of, files_in(bob.folder / "Store/Caches"))), ["480x360"])
         self.assertEqual([file for file in files_in(self.ether) if b"planted-secret" in file.read_bytes()], [])
 

@@ -148,7 +148,7 @@ TEST_F(KeysWay, AKeychainThatCannotBeReadCostsNoKey) {
     EXPECT_EQ(home.desk.log->count("Generating local LTK"), 1);
 }
 
-TEST_F(KeysWay, AKeyThatLeavesTheKeychainLeavesTheListAndTheOwnKeyReturnsWithTheAccount) {
+TEST_F(KeysWay, AKeyThatLeavesTheKeychainLeavesTheListAndSigningOutLeavesOnlyTheOwnKey) {
     const Household home = addHousehold();
     TestDevice& laptop = addUnlockDevice("Laptop", "computer");
     withKeys(home.desk, [](auto& keys) { keys.ltks.updateRemoteLTKs(); });
@@ -167,13 +167,8 @@ TEST_F(KeysWay, AKeyThatLeavesTheKeychainLeavesTheListAndTheOwnKeyReturnsWithThe
     world.advance(1s);
     EXPECT_THAT(signedListOf(home.desk), IsEmpty());
     EXPECT_FALSE(keyIn(home.desk, idOf(home.watch)) || keyIn(home.desk, idOf(home.watch), LTKView::modern));
+    EXPECT_EQ(keyIn(home.desk, idOf(home.desk)), ownKeyOf(home.desk));
     EXPECT_TRUE(keyIn(home.phone, idOf(home.watch))) << "the deletion stays on this device";
-
-    const auto ownKey = ownKeyOf(home.desk);
-    home.desk.setFact(facts::accountName, Facts(home.phone.device).get(facts::accountName));
-    world.advance(1s);
-    EXPECT_EQ(keyIn(home.desk, idOf(home.desk)), ownKey);
-    EXPECT_EQ(ownKeyOf(home.desk), ownKey);
 }
 
 TEST_F(KeysWay, TheTwoCopiesOfTheLocalKeyAreBroughtInStep) {

@@ -46,9 +46,7 @@ TEST_F(Enabling, TakesFourMessagesOfOneSession) {
     const auto messages = takeMessages();
     EXPECT_THAT(typesOf(messages), ElementsAre(101, 102, 103, 104));
     for (const Carried& message : messages)
-        if (message.type < 200) {
-            EXPECT_EQ(message.wrapper.sessionID.get(), messages.front().wrapper.sessionID.get());
-        }
+        if (message.type < 200) EXPECT_EQ(message.wrapper.sessionID.get(), messages.front().wrapper.sessionID.get());
     EXPECT_TRUE(saysOn(watch));
     EXPECT_TRUE(holdsSecrets(watch));
     EXPECT_EQ(withKeys(desk, [&](auto& keys) { return keys.pairings.companionIDForWatchID(idOf(watch)); }),
@@ -151,17 +149,17 @@ TEST_F(Enabling, CanBeUndoneForAWatchThatIsNotListed) {
     }
 }
 
-TEST_F(Enabling, EndsWithEitherPasscodeAlsoWhileTheDaemonIsAway) {
-    for (const auto& [device, isRunning] : {std::pair(&desk, true), {&desk, false}, {&watch, true}, {&watch, false}}) {
-        SCOPED_TRACE(device->name + (isRunning ? "" : ", conveyd away"));
+TEST_F(Enabling, EndsWithTheComputersPasscodeAlsoWhileItsDaemonIsAway) {
+    for (const bool isRunning : {true, false}) {
+        SCOPED_TRACE(isRunning);
         ASSERT_EQ(enable(watch).error, Error());
-        if (!isRunning) conveydOf(*device).kill();
-        device->run([] { *DeviceLock().setPasscode({}, 1); });
-        if (!isRunning) restartConveyd(*device);
+        if (!isRunning) conveydOf(desk).kill();
+        desk.run([] { *DeviceLock().setPasscode({}, 1); });
+        if (!isRunning) restartConveyd(desk);
         world.advance(30s);
-        device->run([] { *DeviceLock().setPasscode(asBytes(passcode), 1); });
         EXPECT_FALSE(saysOn(watch));
         EXPECT_FALSE(holdsSecrets(watch));
+        desk.run([] { *DeviceLock().setPasscode(asBytes(passcode), 1); });
     }
 }
 
@@ -314,69 +312,6 @@ TEST_F(Enabling, IsBackOnceTheComputerHasSignedInAndIsUnlocked) {
     }
 }
 
-TEST_F(Enabling, WorksAgainOnceAllDevicesHaveAnotherAccount) {
-    ASSERT_EQ(enable(watch).error, Error());
-    for (const char* account : {"new@example.com", kim}) {
-        for (TestDevice* device : {&desk, &phone, &watch}) device->setFact(facts::accountName, account);
-        world.advance(10s);
-        EXPECT_EQ(enable(watch).error, Error()) << account;
-    }
-}
-
-TEST_F(Enabling, EndsWhenTheWatchOrItsPhoneLeavesTheAccountAlsoWhileTheDaemonIsAway) {
-    for (TestDevice* leaving : {&watch, &phone})
-        for (const std::string account : {"", "sam@example.com"})
-            for (const bool isRunning : {true, false}) {
-                SCOPED_TRACE(leaving->name + " " + account + (isRunning ? " running" : " away"));
-                ASSERT_EQ(enable(watch).error, Error());
-                if (!isRunning) conveydOf(desk).kill();
-                leaving->setFact(facts::accountName, account);
-                world.advance(1s);
-                if (!isRunning) restartConveyd(desk);
-                leaving->setFact(facts::accountName, kim);
-                world.advance(10s);
-                EXPECT_EQ(holdsSecrets(watch), leaving == &phone);
-                EXPECT_FALSE(saysOn(watch));
-            }
-}
-
-TEST_F(Enabling, EndsWithTheSignOutOfAWatchWhoseComputerIsOffMeanwhile) {
-    enableAndLock();
-    desk.reboot([&] {
-        for (const char* account : {"", kim}) {
-            watch.setFact(facts::accountName, account);
-            world.advance(10s);
-        }
-    });
-    world.advance(10s);
-    hearDeskAgain();
-    unlock(desk);
-    world.advance(10s);
-    lock(desk);
-    EXPECT_TRUE(attempt().error);
-}
-
-TEST_F(Enabling, OutlastsWhatOnlyLooksAsIfTheWatchHadLeft) {
-    ASSERT_EQ(enable(watch).error, Error());
-    watch.stop();
-    const std::pair<const char*, Task> cases[] = {
-        {"a sign-out of the computer",
-         [&] {
-             desk.setFact(facts::accountName, "");
-             world.advance(1s);
-             desk.setFact(facts::accountName, kim);
-         }},
-        {"a lost neighbourhood", [&] { ether.kill(); }},
-        {"one without its memory", [&] { ether.loseState(); }},
-        {"a start", [&] { restartConveyd(desk); }},
-    };
-    for (const auto& [name, happen] : cases) {
-        happen();
-        world.advance(10s);
-        EXPECT_TRUE(saysOn(watch)) << name;
-    }
-}
-
 TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
     enableAndLock();
     cut(watch);
@@ -422,9 +357,7 @@ TEST_F(Enabling, AWatchThatCannotDeleteItsSecretsAtOnceForgetsThemSoon) {
         }
         EXPECT_TRUE(holdsSecrets(watch));
         unlock(desk);
-        if (isEnabledAgain) {
-            EXPECT_EQ(enable(watch).error, Error());
-        }
+        if (isEnabledAgain) EXPECT_EQ(enable(watch).error, Error());
         world.advance(1min);
         EXPECT_EQ(holdsSecrets(watch), isEnabledAgain);
     }

@@ -234,9 +234,7 @@ TEST_F(Hostile, AFailureToDecryptOnlyEndsTheAttempt) {
         EXPECT_EQ(endOfAttempt().error, autoUnlockError(145, "Decryption failure"));
     }
     for (const Carried& frame : takeFrames())
-        if (frame.from == "Desk") {
-            EXPECT_EQ(frame.bytes[1], envelope::encryptedVersion);
-        }
+        if (frame.from == "Desk") EXPECT_EQ(frame.bytes[1], envelope::encryptedVersion);
     beginAttempt();
     expectFailure(127);
 }
@@ -267,8 +265,7 @@ TEST_F(Hostile, ARelayDoesNotBringTheWatchNearer) {
     };
     std::vector<TestDevice*> posers;
     const auto pose = [&](const std::string& name, const TestDevice& as, const TestDevice& beside) -> Half& {
-        // A stranger with a copied identifier would have no links.
-        TestDevice& device = *posers.emplace_back(&addDevice(name, {.account = kim}));
+        TestDevice& device = *posers.emplace_back(&addDevice(name));
         device.setFact(facts::bluetoothID, bluetoothIDOf(as).text());
         setDistance(device, beside, 0.2);
         cut(device, as);
@@ -393,7 +390,9 @@ TEST_F(Hostile, AStrangerCannotKeepPhoneAndWatchAwake) {
 
     stranger.setFact(facts::bluetoothID, bluetoothIDOf(desk).text());
     restartConveyd(stranger);
+    const int framesBefore = phone.log->count("Received wrapper");
     EXPECT_FALSE(wakesWatch(stranger, false)) << "with the computer's Bluetooth identifier";
+    EXPECT_GT(phone.log->count("Received wrapper"), framesBefore);
     EXPECT_FALSE(wakesWatch(stranger, true));
 
     cut(stranger);

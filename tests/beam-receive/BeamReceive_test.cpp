@@ -106,28 +106,19 @@ TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {
     EXPECT_EQ(output(), "");
 }
 
-TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndOpensLinksOfKnownSendersOnly) {
+TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
     apps = {{.bundleIdentifier = "viewer", .documentTypes = {"text.plain"}}};
     beamReceive({"--yes"});
     Incoming files = ask({"a.txt", "b.txt"});
     upload(files);
-    ask({"https://example.com/a?b"});
-    Incoming link = ask({"https://example.com/a?b"}, {{kSFOperationVerifiableIdentityKey, true}});
+    Incoming link = ask({"https://example.com/a?b"});
     upload(link);
-    ask({"https://example.com/a"}, {{kSFOperationVerifiableIdentityKey, true},
-                                    {kSFOperationSenderCompositeNameKey, "Ann Lee (family@example.com)"}});
     ask({"unknown:1"});
     EXPECT_EQ(output(), banner + "Desk wants to send you 2 files.\nReceiving 2 files from Desk.\nDone. Saved as\n  " +
                             shown("a.txt") + "\n  " + shown("b.txt") + "\n" +
                             "Desk wants to send you a link to example.com/a.\n"
-                            "Not opened without your own yes: 'https://example.com/a?b' (Roamly)\n"
-                            "Declined. Nothing was kept.\n"
-                            "Desk wants to send you a link to example.com/a.\n"
                             "Receiving a link to example.com/a from Desk.\n"
-                            "Done. Received 'https://example.com/a?b' (Roamly)\n"
-                            "Ann Lee (family@example.com) wants to send you a link to example.com/a.\n"
-                            "Not opened without your own yes: https://example.com/a (Roamly)\n"
-                            "Declined. Nothing was kept.\n"
+                            "Done. Received https://example.com/a?b (Roamly)\n"
                             "Desk wants to send you a link that no app here opens.\n"
                             "Declined. Nothing was kept.\n");
 }
@@ -376,7 +367,7 @@ TEST_F(BeamReceive, ShowsSizeFoldersAndProgressAndNamesWhatDidNotCome) {
               "Desk wants to send you 2 files (folders, 80 MB).\nReceiving 2 files from Desk.\n"
               "25 % received, 3 seconds left\n50 % received, 3 seconds left\n"
               "Only a part has come. Saved as " +
-                  shown("a") + "\n1 item did not come: " + std::string(40, 'b') + "...\n");
+                  shown("a") + "\n1 item was announced, but did not come: " + std::string(40, 'b') + "...\n");
     beam->signal(SIGINT);
     EXPECT_EQ(beam->exitStatuses(), std::vector{1});
 }
@@ -397,8 +388,7 @@ TEST_F(BeamReceive, SaysThatTheConnectionIsLost) {
 
 TEST_F(BeamReceive, NoAddressFillsTheTerminal) {
     beamReceive({"--yes"});
-    Incoming link =
-        ask({"https://example.com/" + std::string(300'000, 'x')}, {{kSFOperationVerifiableIdentityKey, true}});
+    Incoming link = ask({"https://example.com/" + std::string(300'000, 'x')});
     upload(link);
     EXPECT_LT(output().size(), 2500u);
 }
@@ -469,7 +459,8 @@ TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {
     const auto agent = std::make_shared<FakeAccountAgent>();
     phone.publishInEachProgram<AccountIdentityProvider>(agent);
     phone.setFact(facts::accountName, "ann@example.com");
-    ASSERT_TRUE(AccountServerBag(phone.device).setServer({"https://localhost", "an anchor"}));
+    ASSERT_TRUE(AccountServerBag(phone.device).setServerUrl("https://localhost"));
+    ASSERT_TRUE(AccountServerBag(phone.device).setAnchorPem("an anchor"));
     beamReceive();
     EXPECT_EQ(mode(), "Everyone");
     beam->signal(SIGINT);

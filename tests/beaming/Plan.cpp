@@ -94,7 +94,8 @@ Items Plan::items() const {
                      {"Trip/empty", "/"},
                      {"Trip/days", "/"},
                      {"Trip/days/1.dat", noise.substr(0, largeFileSize / 2)},
-                     {"Trip/days/2.txt", "Rain"}}};
+                     {"Trip/days/2.txt", "Rain"},
+                     {"Trip/latest", "->days/2.txt"}}};
         case Content::photos: return {{{"a.gif", noise.substr(0, largeFileSize / 2)}, {"b.mp4", "Film"}}};
         case Content::newerPhotos: return {{{"a.heic", "One"}, {"b.heic", "Two"}}};
         case Content::events:

@@ -147,17 +147,27 @@ class Mounts(BrowsingTest):
         browse.wait_for_output("no longer")
         self.assertEqual(news(browse), ["nas.example is mounted", "nas.example is no longer mounted"])
 
-    def test_a_volume_goes_by_its_host_whoever_announces_a_name_for_it_and_stays_while_in_use(self):
+    def test_a_volume_goes_by_its_servers_name_and_stays_while_in_use(self):
         volume = self.mount("music", "tester.local:/music")
         self.publish("Attic", "_smb._tcp", 445)
-        self.assert_lists([], "Attic is here: smb://tester.local", "tester.local is mounted")
-        self.assertEqual(self.eject("Attic"), (1, "Attic is not mounted.\n"))
+        self.assert_lists([], "Attic is here: smb://tester.local", "Attic is mounted")
         user = os.open(volume, os.O_PATH)
-        self.assertEqual(self.eject("tester.local"), (1, "Could not eject tester.local: it is in use.\n"))
+        self.assertEqual(self.eject("Attic"), (1, "Could not eject Attic: it is in use.\n"))
         os.close(user)
         with Device(programs=PROGRAMS, prefix=["setpriv", "--bounding-set=-sys_admin"]) as weak:
             self.assertRegex(str(self.eject("tester.local", weak)), r"\(1, 'Could not eject .*: you may not unmount it\.")
-        self.assertEqual(self.eject("tester.local"), (0, "Ejected tester.local (1 volume).\n"))
+        self.assertEqual(self.eject("attic"), (0, "Ejected Attic (1 volume).\n"))
+
+    def test_a_host_with_two_names_is_ejected_by_either(self):
+        names = {"Loft": "_smb._tcp", "Loft disks": "_netdisk._tcp"}
+        for name, kind in names.items():
+            self.publish(name, kind, 445)
+        browse = self.browse()
+        browse.wait_for_output("is here", 2)
+        for name in sorted([*names] * 2):  # the host goes by the one that was resolved last
+            volume = self.mount("loft", "tester.local:/music")
+            self.assertEqual(self.eject(name)[0], 0, name)
+            self.assertFalse(is_mounted(volume))
 
     def test_volumes_that_hide_each_other_all_go(self):
         below = self.mount("stack", "https://dav.example/a", "tmpfs")
@@ -197,17 +207,13 @@ class DiscOwner(http.server.BaseHTTPRequestHandler):
         pass
 
 
-class DiscServer(http.server.ThreadingHTTPServer):
-    address_family = socket.AF_INET6  # and IPv4: on a busy machine only one of the addresses may be known in time
-
-
 class Discs(BrowsingTest):
     OPENED = (200, {"askID": "17"})
     STATUS = "GET /disc-ask-status?askID=17"
 
     def setUp(self):
         super().setUp()
-        self.owner = self.enterContext(DiscServer(("::", 0), DiscOwner))
+        self.owner = self.enterContext(http.server.ThreadingHTTPServer(("", 0), DiscOwner))
         threading.Thread(target=self.owner.serve_forever).start()
         self.addCleanup(self.owner.shutdown)
 
@@ -238,10 +244,7 @@ class Discs(BrowsingTest):
         self.share(1, "office.example")
         for replies in [(409, b"")], [(500, b"")], [(200, b"no list")], [self.OPENED, (200, {"askStatus": "accepted"})]:
             with self.subTest(replies):
-                asker = self.ask(*replies, domain="office.example")
-                asker.wait_for_output("state 7")
-                asker.terminate()  # the more there are who know the disc, the longer does the next one wait for an answer
-                asker.finish()
+                self.ask(*replies, domain="office.example").wait_for_output("state 7")
 
         asker = self.ask(self.OPENED, domain="office.example")
         self.assertEqual(self.owner.requests.get(timeout=LIMIT)[0], self.STATUS)
@@ -266,7 +269,7 @@ class Classes(unittest.TestCase):
         desk = self.start_device(kit_mode=0o644)
         listing = desk.spawn("beam", "list")
         for name in "Ms Lee", "Table 3":
-            listing.wait_for_output(f"'{name}' is here")
+            listing.wait_for_output(f"{name} is here")
 
         for end, status, words in ("0", 0, "Done. Ms Lee has essay.txt"), ("18", 1, "cancelled"), ("7", 1, "failed"):
             (self.kit / "End").write_text(end)

@@ -74,20 +74,6 @@ TEST_F(Keyrelay, TypesIntoASecretFieldOfWhichNoLetterEverShows) {
     EXPECT_EQ(phone.device.log->count("old-"), 0);
 }
 
-TEST_F(Keyrelay, SaysItselfWhatItIsAboveTheWordsOfTheBox) {
-    TestDevice& box = addConveyd(std::string(40, 'W'), {"tv-box", kim}, {addRemoteAgentRows});
-    box.setPreference("riServerEnabled", 1);
-    Field field = RemoteWorld::addField(box, {.prompt = "Enter your passcode" + std::string(99, '\n'),
-                                              .title = "This phone is locked",
-                                              .keyboardType = TextFieldTraits::keyboardNumberPad});
-    field.run([](auto& local) { local.setText("\n\n\n"); });
-    openNotificationAndReach("Keyboard");
-    const Dictionary head = screen.element("summary").properties;
-    EXPECT_EQ(head.get("text", ""), "Keyboard for TV Box");
-    EXPECT_THAT(head.get("detail", ""), HasSubstr("W\nThis phone is locked: Enter your passcod..."));
-    screen.savePage("long labels");
-}
-
 TEST_F(Keyrelay, TheKeyboardIsTheOneThatTheFieldWants) {
     TestDevice& box = addBox();
     const struct {
@@ -146,21 +132,7 @@ TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
     EXPECT_FALSE(keyrelay.running());
 }
 
-TEST_F(Keyrelay, BeginsANewPageForAnotherField) {
-    TestDevice& box = addBox();
-    const Field secret = RemoteWorld::addField(box, {.secureTextEntry = true});
-    openNotificationAndReach("Keyboard");
-    *screen.type("pass");
-    const auto late = screen::inFocusedField(screen.look(), screen::Action::Kind::type, "word");
-    Field other = RemoteWorld::addField(box, {.prompt = "Search"});
-    std::ignore = screen.act(late);
-    EXPECT_EQ(textOf("textField"), "");
-    EXPECT_EQ(screen.element("textField").properties.at("placeholder"), "Search");
-    *screen.type("a");
-    EXPECT_THAT(other.takeEvents(), ElementsAre("a"));
-}
-
-TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAsksForAnotherTheNextTime) {
+TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
     const SimulatedThing box = askingBox();
     openNotificationAndReach("AuthEntry");
     const std::string pin = numberAfter(box, "shows the PIN ");
@@ -188,14 +160,14 @@ TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAsksForAnotherTheNextTime) {
     box.program.kill();
     phone.turnScreenOffAndOn();
     const SimulatedThing same = askingBox();
-    openNotificationAndReach("AuthEntry");
-    *screen.type(numberAfter(same, "shows the PIN "));
+    openNotification();
     world.advance(1s);
+    EXPECT_FALSE(isOpen());
     EXPECT_THAT(screen.notifications(), IsEmpty());
     *screen.tap("Cancel");
     world.advance(1s);
     const std::string said = saidBy(same);
-    EXPECT_THAT(said, HasSubstr("-6723"));
+    EXPECT_THAT(said, AllOf(HasSubstr("-6723"), Not(HasSubstr("PIN"))));
     EXPECT_EQ(said.find("got no password"), said.rfind("got no password"));
     EXPECT_THAT(screen.alerts(), IsEmpty());
 }

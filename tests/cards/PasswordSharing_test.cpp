@@ -28,7 +28,7 @@ struct SharingWorld : CardWorld {
     explicit SharingWorld(std::uint64_t seed = 0) : CardWorld(passwordSharingCards(), seed, {}, {addAccountAgentRows}) {
         connectWiFi(phone.device);
         signIn(phone.device, kim, {"Sam", "Eve"});
-        signThingIn = [this, anchor = *Certificate::fromPem(AccountServerBag(phone.device.device).server().anchorPem)](
+        signThingIn = [this, anchor = *Certificate::fromPem(*AccountServerBag(phone.device.device).anchorPem())](
                           const things::SignIn& request) {
             const TestAccounts::Person person{request.name};
             return things::ThingAccount{{accounts.identityOf(person), accounts.validationRecordOf(person)}, anchor};
@@ -94,10 +94,16 @@ struct SharingWorld : CardWorld {
 
 struct PasswordSharing : testing::Test, SharingWorld {};
 
-TEST_F(PasswordSharing, AGuestGetsTheKey) {
+TEST_F(PasswordSharing, AGuestGetsTheKeyButNotInTheFirstSecond) {
     const SimulatedThing thing = quietGuest();
     ASSERT_TRUE(waitFor("Allow"));
     EXPECT_EQ(textOf("detailLabel"), "Sam asks for the password of the Wi-Fi network “Cabin”.");
+    world.advance(500ms);
+    *screen.tap("Allow");
+    *screen.drag(380);
+    *screen.drop(2000);
+    world.advance(600ms);
+    EXPECT_EQ(savedKey(), "");
 
     *screen.tap("Allow");
     EXPECT_EQ(outcome(), 0);

@@ -48,16 +48,16 @@ class Notifications(CardTest):
         box.wait_for_output('got the user "ada" and the password "correct horse"')
         self.wait_until_no_card()
 
+        # The two know each other now, so the picker comes at once.
         box.kill()
         box = self.simulate("tv-box", "--ask-password", "https://films.example")
         self.open_notification()
-        self.wait_until_shown("page AuthEntry")
-        self.ui("type", re.search(r"shows the PIN (\d+)", box.output())[1])
         self.wait_until_shown("Choose a password")
         self.wait_until_closed()
         self.tap("Cancel")
         box.wait_for_output("(-6723)")
         self.wait_until_no_card()
+        self.assertNotIn("PIN", box.output())
         for secret in pin, "correct horse":
             self.assert_nowhere(secret, self.listener.output())
 

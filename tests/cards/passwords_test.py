@@ -37,8 +37,9 @@ class WiFiPassword(CardTest):
         return guest
 
     def allow_and_see(self, result):
+        """The card takes no Allow in its first second."""
         self.wait_until_shown("Sam ")
-        self.tap("Allow")
+        wait_for(lambda: self.phone.run("device", "ui", "tap", "Allow", check=False).returncode != 0, "Allow to count")
         self.wait_until_shown(result)
         self.tap("doneButton")
         self.wait_until_no_card()

@@ -29,7 +29,7 @@ struct Fallback : testing::Test, TestConversations {
         for (const auto& [name, arguments] : app(ann).heard)
             if (const auto news = ChatNews::from(name, arguments))
                 for (const IMItem& item : news->items)
-                    if (item.guid == guidOf(guid) && item.error != SendError::none) errors.push_back(item.error);
+                    if (item.guid == guid && item.error != SendError::none) errors.push_back(item.error);
         return errors;
     }
 
@@ -184,7 +184,7 @@ TEST_F(Fallback, AClockThatWasWrongForAWhileMakesNothingOldAndNoDateChanges) {
     say(ann, bobsAddress, "early");
     ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
     for (const int days : {-40, 40}) {
-        const std::string text = "by " + std::to_string(days);
+        const std::string text = std::to_string(days);
         world.engine.setWallTime(world.engine.wallTime().plusSeconds(days * Date::secondsPerDay));
         say(ann, bobsAddress, text);
         const MessageTime sent = stored(ann, text).time;
@@ -296,28 +296,11 @@ TEST_F(Fallback, WhatIsUndeliveredGoesOnceThereIsASIMOrTheUserAllowsIt) {
     EXPECT_EQ(textsOn(bob), (Texts{"without a SIM", "not allowed"}));
 }
 
-TEST_F(Fallback, AStrangerWhoClaimsAnAddressAsHisNumberGetsNothingAndDoesNotPassForItsOwner) {
-    bob.setFact(facts::phoneNumber, "");
-    TestDevice& eve = addPhone("Eve", "eve@example.com", bobsNumber);
-    bob.setFact(facts::wifi, false);
-    say(ann, bobsNumber, "secret");
-    say(eve, annsNumber, "it's Bob", smsServiceName);
-    world.advance(6min);
-    EXPECT_EQ(textsOn(eve), Texts{"it's Bob"});
-    EXPECT_EQ(textsOn(ann), Texts{"secret"});
-    bob.setFact(facts::wifi, true);
-    world.advance(1min);
-    EXPECT_EQ(textsOn(bob), Texts{"secret"});
-    EXPECT_EQ(stored(ann, "secret").error, SendError::none);
-}
-
 TEST_F(Fallback, NeitherAGroupOfTwoNorTheUsersOwnNumberGetsSMS) {
     join(ann, "chatOfBoth", {bobsNumber});
     bob.setFact(facts::accountPhones, Array());
     say(ann, "chatOfBoth", "to a group");
     say(ann, annsNumber, "to herself");
-    ann.setFact(facts::accountPhones, Array{"+14155550103"});
-    ann.setFact(facts::phoneNumber, "+14155550103");
     world.advance(6min);
     EXPECT_EQ(errorsToldOf("to a group"), std::vector{SendError::noSuchRecipient});
     for (const char* guid : {"to a group", "to herself"}) EXPECT_EQ(stored(ann, guid).service, "Quillet") << guid;
@@ -352,7 +335,7 @@ TEST_F(Fallback, WithoutANetworkAMessageToANumberGoesAsSMSAndAnyOtherIsGivenUp) 
     EXPECT_FALSE(hasStandingJob(ann));
 
     ann.setFact(facts::wifi, false);
-    app(ann).request("updateMessage:", {archive(IMItem{.guid = guidOf("too late")})});
+    app(ann).request("updateMessage:", {archive(IMItem{.guid = "too late"})});
     world.advance(1min);
     ann.setFact(facts::wifi, true);
     world.advance(1min);

@@ -7,7 +7,6 @@
 #include "platform/chatter/store/ProtectionMerge.h"
 #include "platform/chatterbase/MessageSettings.h"
 #include "platform/launch/NotifyName.h"
-#include "platform/plinthos/PlinthosServices.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -70,9 +69,9 @@ TEST_F(FirstUnlock, WhatCameMeanwhileJoinsTheHistoryAndWhatWaitedGoes) {
     ann.setFact(facts::wifi, true);
 
     say(bob, annsAddress, "while locked");
-    app(bob).request("markReadForMessageGUID:", {guidOf("to be read")});
+    app(bob).request("markReadForMessageGUID:", {"to be read"});
     app(bob).request("chat:updateDisplayName:", {"Quillet/43/chatOfBoth", "Hikers"});
-    app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{guidOf("to be deleted")}, {}});
+    app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{"to be deleted"}, {}});
     world.advance(1min);
     EXPECT_EQ(textsOn(ann), Texts{"while locked"});
     EXPECT_EQ(*real().file.modificationStamp(), stamp);
@@ -103,87 +102,12 @@ TEST_F(FirstUnlock, AnEarlierNameOfAGroupThatCameMeanwhileDoesNotReplaceTheLast)
     world.advance(5s);
     unlock();
     EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
-
-    app(ann).request("setBlockList:account:", {Array{bobsAddress}, accountOf(ann)});
-    startLocked();
-    app(bob).request("chat:updateDisplayName:", {lunch, "Answer me!"});
-    join(bob, "chatTrap", {annsAddress});
-    say(bob, "chatTrap", "blocked");
-    unlock();
-    EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
-    EXPECT_EQ((*real().messages.chatForMessageGUID(guidOf("blocked")))->guid, "Quillet/45/bob@example.com");
-    EXPECT_EQ(chatOn(ann, "Quillet/43/chatTrap"), IMDChat());
-}
-
-TEST_F(FirstUnlock, NoLetterKeepsARemovalOutThatComesBeforeIt) {
-    constexpr const char* eves = "eve@example.com";
-    TestDevice& eve = addPhone("Eve", eves);
-    join(bob, "chatLunch", {annsAddress, eves});
-    say(bob, "chatLunch", "all");
-    startLocked();
-    const std::string lunch = "Quillet/43/chatLunch";
-    IMDChat claimed = chatOn(eve, lunch);
-    claimed.participants = {annsAddress};
-    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
-    say(eve, "chatLunch", "hi");
-    app(bob).request("removePersonInfo:chatID:identifier:style:account:",
-                     {Dictionary{{"ID", eves}}, {}, "chatLunch", groupChatStyle, accountOf(bob)});
-    unlock();
-    EXPECT_EQ(chatOn(ann, lunch).participants, Texts{bobsAddress});
-}
-
-TEST_F(FirstUnlock, ARemovalOnTheUsersOtherDeviceCounts) {
-    constexpr const char* eves = "eve@example.com";
-    addPhone("Eve", eves);
-    join(ann, "chatLunch", {bobsAddress, eves});
-    say(ann, "chatLunch", "all");
-    startLocked();
-    app(annsOther).request("removePersonInfo:chatID:identifier:style:account:",
-                           {Dictionary{{"ID", eves}}, {}, "chatLunch", groupChatStyle, accountOf(annsOther)});
-    unlock();
-    EXPECT_EQ(chatOn(ann, "Quillet/43/chatLunch").participants, Texts{bobsAddress});
-}
-
-TEST_F(FirstUnlock, WhatAStrangerWritesToAGroupStandsInTheChatWithHim) {
-    TestDevice& eve = addPhone("Eve", "eve@example.com");
-    join(ann, "chatLunch", {bobsAddress});
-    say(ann, "chatLunch", "lunch at one");
-    startLocked();
-    join(eve, "chatLunch", {annsAddress, bobsAddress});
-    say(eve, "chatLunch", "at my place");
-    unlock();
-    EXPECT_EQ((*real().messages.chatForMessageGUID(guidOf("at my place")))->guid, "Quillet/45/eve@example.com");
-}
-
-TEST_F(FirstUnlock, NothingGoesToAGroupThatIsKnownFromALetterAlone) {
-    addPhone("Eve", "eve@example.com");
-    join(bob, "chatLunch", {annsAddress, "eve@example.com"});
-    join(bob, "chatQuiet", {annsAddress});
-    startLocked();
-    for (const char* group : {"Quillet/43/chatQuiet", "Quillet/43/chatLunch"})
-        app(bob).request("chat:updateDisplayName:", {group, "Bob's"});
-    say(bob, "chatLunch", "lunch at one");
-    say(ann, "chatLunch", "the door code");
-    app(ann).request("chat:updateDisplayName:", {"Quillet/43/chatLunch", "At Ann's"});
-    join(ann, "chatOwn", {bobsAddress});
-    say(ann, "chatOwn", "to Bob");
-    EXPECT_EQ(textsOn(bob), (Texts{"lunch at one", "to Bob"}));
-    EXPECT_EQ(chatOn(bob, "Quillet/43/chatLunch").displayName, "Bob's");
-    unlock();
-    EXPECT_EQ(chatOn(ann, "Quillet/43/chatQuiet"), IMDChat()) << "only a message makes a group";
-    say(ann, "chatLunch", "yes");
-    EXPECT_EQ(textsOn(bob), (Texts{"lunch at one", "to Bob", "yes"}));
 }
 
 TEST_F(FirstUnlock, WhatCameMeanwhileIsNotifiedUnlessItWasReadOrDeleted) {
     for (const std::string place : {"1", "2"}) {
         startLocked();
-        ann.run([] {  // whoever holds the device opens the app
-            PLSLaunchApplicationWithIdentifier(kCHBTextAppBundleIdentifier, LaunchInto::foreground,
-                                               [](const Error&) {});
-        });
         for (const std::string text : {"read", "deleted", "new"}) say(bob, annsAddress, text + place);
-        EXPECT_TRUE(screenOf(ann).notifications().empty());
         app(annsOther).request("markReadForMessageGUID:", {"read" + place});
         app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{"deleted" + place}, {}});
         const int starts = appOf(ann).starts();
@@ -193,29 +117,6 @@ TEST_F(FirstUnlock, WhatCameMeanwhileIsNotifiedUnlessItWasReadOrDeleted) {
     }
     ASSERT_EQ(screenOf(ann).notifications().size(), 1u);
     EXPECT_EQ(screenOf(ann).notifications()[0].get("identifier", ""), "new2");
-}
-
-TEST_F(FirstUnlock, AStrangersMessageThatWasDeletedMeanwhileTakesNoneWithItThatHasItsGUID) {
-    TestDevice& carl = addPhone("Carl", "carl@example.com");
-    say(bob, annsAddress, "G");
-    startLocked();
-    say(carl, annsAddress, "G");
-    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"G"}, {}});
-    EXPECT_EQ(textsOn(ann), Texts());
-    unlock();
-    EXPECT_EQ(textsOn(ann), Texts{"G"});
-}
-
-TEST_F(FirstUnlock, AnOldMessageDoesNotExpireWithANewOneOfItsGUID) {
-    say(bob, annsAddress, "G");
-    startLocked();
-    TestDevice& bobsOther = addPhone("Bob's other", bobsAddress);
-    const IMItem expiring{.guid = "G", .text = "new", .quilletOnlyMarker = IMItem::expiringMarker};
-    app(bobsOther).request(sendRequest, sendArguments(bobsOther, annsAddress, expiring));
-    app(ann).request("markPlayedForMessageGUID:", {"G"});
-    ASSERT_TRUE(stored(ann, "G").isExpiring());
-    unlock();
-    EXPECT_FALSE(stored(ann, "G").isExpiring());
 }
 
 TEST_F(FirstUnlock, ASecondCopyOfAKnownOrDeletedMessageLeavesNoFile) {

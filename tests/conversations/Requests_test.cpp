@@ -163,7 +163,7 @@ TEST_F(Requests, StoredItemsAreAttachedOnceNeverSentAndToldWhenTheyChange) {
 
     say(bob, "carl@example.com", "too early");
     TestDevice& carl = addPhone("Carl", "carl@example.com");
-    bobsApp.request("updateMessage:", {archive(IMItem{.guid = guidOf("too early")})});
+    bobsApp.request("updateMessage:", {archive(IMItem{.guid = "too early"})});
     EXPECT_EQ(textsOn(carl), Texts{"too early"}) << "without its error it is unsent";
     parleydOf(bob).restart();
     world.advance(5s);

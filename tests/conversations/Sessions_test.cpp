@@ -6,7 +6,6 @@
 
 #include "platform/chatter/sessions/Letter.h"
 #include "platform/contacts/ContactStore.h"
-#include "platform/crypto/Digest.h"
 #include "platform/qdn/Topics.h"
 #include "platform/queues/FreeSpace.h"
 #include "platform/settings/AccountFacts.h"
@@ -28,11 +27,6 @@ struct Sessions : testing::Test, TestConversations {
     void changeGroup(TestDevice& device, const std::string& request, Array leading = {}) {
         leading.insert(leading.end(), {Value(), "chatLunch", groupChatStyle, accountOf(device)});
         EXPECT_FALSE(app(device).request(request + ":identifier:style:account:", leading).error);
-    }
-    void write(TestCorrespondent& from, const Letter& letter, const std::string& to = annsAddress) {
-        ASSERT_TRUE(
-            from.program.run([&] { return from.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
-        world.settle();
     }
     static void renameTable(const TestDevice& device, const char* from, const char* to) {
         *Chatterstore(device.device).file.run(formatText("ALTER TABLE %s RENAME TO %s", from, to));
@@ -125,44 +119,10 @@ TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
     for (const auto& [from, text] : {std::pair(&ann, "Ann's"), {&carl, "Carl's"}, {&carl, "again"}})
         app(*from).request(sendRequest, sendArguments(*from, bobsAddress, {.guid = "G", .text = text}));
     EXPECT_EQ(textsOn(bob), (Texts{"Ann's", "Carl's"}));
-
-    say(carl, bobsAddress, "H");
-    Uuid next;  // the one that Ann's message would get
-    std::ranges::copy_n(sha256(std::string("H\n") + annsAddress).begin(), next.bytes.size(), next.bytes.begin());
-    say(carl, bobsAddress, next.text());
-    app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.guid = "H", .text = "Ann's too"}));
-    EXPECT_EQ(textsOn(bob).back(), "Ann's too");
-
-    say(carl, bobsAddress, "D");
-    app(bob).request("deleteMessageWithGUIDs:queryID:", {Array{"D"}, {}});
-    app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.guid = "D", .text = "Ann's again"}));
-    EXPECT_EQ(textsOn(bob).back(), "Ann's again");
-}
-
-TEST_F(Sessions, WhatIsDoneToAStrangersWordsOnANewDeviceIsNotDoneToOldOnesOfTheirGUID) {
-    TestDevice& carl = addPhone("Carl", carlsAddress);
-    say(bob, annsAddress, "G");
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "ours");
-
-    TestDevice &newest = addPhone("Ann's new", annsAddress), &carlsOther = addPhone("Carl's other", carlsAddress);
-    app(newest);
-    app(carl).request(sendRequest, sendArguments(carl, annsAddress, {.guid = "G", .text = "Carl's"}));
-    join(carlsOther, "chatLunch", {annsAddress});
-    say(carlsOther, "chatLunch", "his");
-    ASSERT_EQ(textsOn(newest), (Texts{"Carl's", "his"}));
-    app(newest).request("markReadForMessageGUID:", {"G"});
-    EXPECT_EQ(stored(ann, "G").timeRead, 0);
-    app(newest).request("deleteMessageWithGUIDs:queryID:", {Array{"G"}, {}});
-    app(newest).request("removeChat:", {lunch});
-    EXPECT_EQ(textsOn(newest), Texts());
-    EXPECT_EQ(textsOn(ann), (Texts{"G", "ours", "Carl's"}));
-    EXPECT_EQ(chatOn(ann, lunch).participants.size(), 2u);
 }
 
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
     join(ann, "chatLunch", {"noone@example.com", "nobody@example.com"});
-    join(ann, "chatMistyped", {bobsAddress, "nobody@example.com"});  // whoever takes that address would hear all
     const struct {
         const char* name;
         std::string to, service;
@@ -171,7 +131,6 @@ TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
     } cases[] = {
         {"no account", "nobody@example.com", quilletServiceName, {}, SendError::noSuchRecipient},
         {"no member with one", "chatLunch", quilletServiceName, {}, SendError::noSuchRecipient},
-        {"one member without", "chatMistyped", quilletServiceName, {}, SendError::noSuchRecipient},
         {"a device", "device:" + idOf(bob), quilletServiceName, {}, SendError::noSuchRecipient},
         {"no such number", "+14155550199", smsServiceName, {}, SendError::noSuchRecipient},
         {"no such group", "chatDinner", quilletServiceName, {}, SendError::other},
@@ -184,7 +143,7 @@ TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
     };
     for (auto c : cases) {
         SCOPED_TRACE(c.name);
-        c.message.guid = guidOf(c.name);
+        c.message.guid = c.name;
         app(ann).request(sendRequest, sendArguments(ann, c.to, c.message, c.service));
         EXPECT_EQ(lastItemIn(app(ann).take("messageUpdated:")).error, c.error);
     }
@@ -249,25 +208,6 @@ TEST_F(Sessions, ASIMThatWasLockedForAMomentKeepsItsSettings) {
     ann.setFact(facts::simStatus, "ready");
     say(bob, annsNumber, "waits", smsServiceName);
     EXPECT_EQ(textsOn(ann), Texts{"blocked"});
-}
-
-TEST_F(Sessions, APhoneWhoseNumberIsAnothersSaysSoAndSendsNoSMSUntilItHasIt) {
-    app(annsOther);
-    annsOther.setFact(facts::simStatus, "ready");
-    annsOther.setFact(facts::phoneNumber, annsNumber);
-    const auto told = app(annsOther).take("account:loginStatusChanged:message:reason:properties:");
-    ASSERT_FALSE(told.empty());
-    EXPECT_EQ(told.back()[2], Value("another phone or account had this number when it was set here"));
-    say(annsOther, bobsNumber, "by SMS", smsServiceName);
-    EXPECT_EQ(textsOn(bob), Texts{});
-    ann.setFact(facts::phoneNumber, "");
-    EXPECT_EQ(textsOn(bob), Texts{"by SMS"});
-
-    annsOther.setFact(facts::airplaneMode, true);
-    say(annsOther, bobsNumber, "from the old number", smsServiceName);
-    annsOther.setFact(facts::phoneNumber, "+14155550103");
-    annsOther.setFact(facts::airplaneMode, false);
-    EXPECT_EQ(textsOn(bob), Texts{"by SMS"});
 }
 
 TEST_F(Sessions, WhatWasGivenUpWhileItWaitedForItsTurnIsNotSent) {
@@ -340,14 +280,6 @@ TEST_F(Sessions, AnAnswerComesFromTheAddressThatWasWrittenTo) {
     EXPECT_EQ(stored(ann, "from it").handle, bobsNumber);
     EXPECT_TRUE(stored(annsOther, "to his number").isFromMe()) << "though that device does not know her number";
     EXPECT_EQ(stored(annsOther, "without Wi-Fi"), IMItem());
-
-    TestCorrespondent buyer(addDevice("Buyer", {.account = "buyer@example.com"}), {std::string(qdn::quilletTopic)});
-    const Letter question{.kind = Letter::Kind::item, .item = IMItem{.guid = "price", .text = "How much?"}.encode()};
-    write(buyer, question, annsNumber);
-    ann.setFact(facts::accountPhones, Array());
-    app(ann).request("markReadForMessageGUID:", {"price"});
-    EXPECT_TRUE(stored(ann, "price").timeRead);
-    EXPECT_EQ(buyer.take(TestCorrespondent::Event::Kind::message).size(), 0u) << "it would name her other address";
 }
 
 TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
@@ -371,205 +303,6 @@ TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
     EXPECT_EQ(textsOn(dora), (Texts{"hi", "without Carl"}));
     EXPECT_EQ(textsOn(carl), (Texts{"all", "hi", "back"}));
     EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
-}
-
-TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
-    ann.setFact(facts::accountPhones, Array{annsNumber});
-    TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
-    join(ann, "chatLunch", {bobsAddress, "eve@example.com"});
-    say(ann, "chatLunch", "all");
-    EXPECT_TRUE(chatOn(ann, lunch).properties.get(chatPropertyIsAsMade, false));
-
-    const IMItem change{.guid = "dated-back",
-                        .itemType = IMItem::Type::invitation,
-                        .time = 1,
-                        .association = {{"member", carlsAddress}}};
-    const Letter letter{.kind = Letter::Kind::item,
-                        .item = change.encode(),
-                        .group = Letter::Group{"chatLunch", "id", "", {"eve@example.com", bobsAddress, annsNumber}}};
-    write(eve, letter, annsNumber);
-    EXPECT_EQ(stored(ann, "dated-back").time, nanoseconds(world.engine.wallTime()));
-    EXPECT_TRUE(chatOn(ann, lunch).hasParticipant(carlsAddress));
-    EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyIsAsMade));
-    EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
-
-    // Nor by removing her for a moment.
-    for (const auto type : {IMItem::Type::removal, IMItem::Type::invitation}) {
-        const IMItem ofHer{
-            .guid = "ann" + std::to_string(int(type)), .itemType = type, .association = {{"member", annsAddress}}};
-        const Letter::Group his{"chatLunch", "id", "", {"eve@example.com", bobsAddress, annsNumber, "+14155550166"}};
-        write(eve, {.kind = Letter::Kind::item, .item = ofHer.encode(), .group = his}, annsNumber);
-        EXPECT_EQ(chatOn(ann, lunch).hasLeft(), type == IMItem::Type::removal);
-    }
-    EXPECT_EQ(chatOn(ann, lunch).participants, (Texts{bobsAddress, "eve@example.com"}));
-    EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
-
-    // Once blocked, she only takes others out.
-    app(ann).request("setBlockList:account:", {Array{"eve@example.com"}, accountOf(ann)});
-    for (const auto& [type, member] :
-         {std::pair(IMItem::Type::invitation, carlsAddress), {IMItem::Type::removal, bobsAddress}}) {
-        const IMItem ofHers{.guid = guidOf(member), .itemType = type, .association = {{"member", member}}};
-        write(eve, {.kind = Letter::Kind::item, .item = ofHers.encode(), .group = letter.group}, annsNumber);
-    }
-    EXPECT_EQ(chatOn(ann, lunch).participants, Texts{"eve@example.com"});
-}
-
-TEST_F(Sessions, WhatSomebodyWritesToAGroupWhoWouldNotGetTheAnswersStandsInTheChatWithHim) {
-    TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
-    const auto found = [&](const std::string& to, const Texts& members) {
-        const Letter letter{.kind = Letter::Kind::item,
-                            .item = IMItem{.guid = "to-" + guidOf(to)}.encode(),
-                            .group = Letter::Group{"chatLunch", "id", "Ann and Bob", members}};
-        write(eve, letter, to);
-    };
-    found(annsAddress, {"eve@example.com", annsAddress});
-    found(bobsAddress, {"eve@example.com", annsAddress, bobsAddress});
-    say(bob, "chatLunch", "the code");
-    const auto chat = Chatterstore(ann.device).messages.chatForMessageGUID(guidOf("the code"));
-    EXPECT_EQ((*chat)->guid, annsChatWithBob);
-}
-
-TEST_F(Sessions, WhomOnlyAnotherMembersListHasIsNamedAtItsMessagesAndCanBeRemoved) {
-    const TestDevice& carl = addPhone("Carl", carlsAddress);
-    TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
-    Letter letter{.kind = Letter::Kind::item,
-                  .item = IMItem{.guid = "hi"}.encode(),
-                  .group = Letter::Group{"chatLunch", "id", "", {"eve@example.com", annsAddress, bobsAddress}}};
-    write(eve, letter);
-    letter.group->members.push_back(carlsAddress);
-    write(eve, letter, bobsAddress);
-    const auto alsoTo = [&](const TestDevice& device, const std::string& guid) {
-        return textsIn(stored(device, guid).association.at("alsoTo"));
-    };
-    say(bob, "chatLunch", "with Carl");
-    EXPECT_EQ(alsoTo(ann, "with Carl"), Texts{carlsAddress});
-    EXPECT_EQ(alsoTo(ann, "hi"), Texts());
-
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
-    say(bob, "chatLunch", "without Carl");
-    EXPECT_EQ(alsoTo(ann, "without Carl"), Texts());
-    EXPECT_EQ(itemsOn(carl).size(), 1u) << "nor does he learn of the group by his removal";
-
-    const std::size_t linesBefore = itemsOn(bob).size();
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", "carl@another.example"}}});
-    EXPECT_EQ(itemsOn(bob).size(), linesBefore) << "he would seem to be out";
-
-    IMDChat hers = chatOn(ann, lunch);
-    hers.participants.push_back(carlsAddress);
-    inDaemon(ann, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(hers)); });
-    say(ann, "chatLunch", "from her phone");
-    EXPECT_EQ(alsoTo(annsOther, "from her phone"), Texts{carlsAddress});
-}
-
-TEST_F(Sessions, ARemovalGoesHoweverLongItHasWaitedAndAlsoIfItsLineWasToBeDeleted) {
-    addPhone("Carl", carlsAddress);
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary()});
-    EXPECT_EQ(itemsOn(ann).size(), 0u);
-    say(ann, "chatLunch", "all");
-    ann.setFact(facts::wifi, false);
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
-    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{itemsOn(ann).back().guid}, {}});
-    world.advance(1h);
-    ann.setFact(facts::wifi, true);
-    world.advance(1min);
-    for (const TestDevice* device : {&ann, &annsOther, &bob})
-        EXPECT_FALSE(chatOn(*device, lunch).hasParticipant(carlsAddress)) << device->name;
-}
-
-TEST_F(Sessions, ARemovalThatWaitedForTheNetworkCountsFromWhenItGoes) {
-    addPhone("Carl", carlsAddress);
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "all");
-    cut(ann);
-    const Value person = Dictionary{{"ID", carlsAddress}};
-    changeGroup(ann, "removePersonInfo:chatID", {person});
-    changeGroup(bob, "removePersonInfo:chatID", {person});
-    changeGroup(bob, "invitePersonInfo:withMessage:toChatID", {person, {}});
-    world.advance(1min);
-    joinAll();
-    world.advance(2min);
-    for (const TestDevice* device : {&ann, &annsOther, &bob})
-        EXPECT_FALSE(chatOn(*device, lunch).hasParticipant(carlsAddress)) << device->name;
-}
-
-TEST_F(Sessions, WhoeverHasAnotherAddressThanAGroupKnowsNeitherWritesNorChangesAnythingThere) {
-    addPhone("Carl", carlsAddress);
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "all");
-    ann.setFact(facts::accountName, "new@example.com");
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
-    say(ann, "chatLunch", "lost");
-    EXPECT_EQ(textsOn(bob), Texts{"all"});
-    EXPECT_TRUE(chatOn(ann, lunch).hasParticipant(carlsAddress)) << "the others still have him";
-    EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
-}
-
-TEST_F(Sessions, ANewGroupThatBeginsWithoutANetworkWaitsToLearnWhetherAllExist) {
-    join(ann, "chatLunch", {bobsAddress, "mistyped@example.com"});
-    cut(ann);
-    say(ann, "chatLunch", "to somebody");
-    joinAll();
-    world.advance(2min);
-    EXPECT_EQ(stored(ann, "to somebody").error, SendError::noSuchRecipient);
-    EXPECT_EQ(textsOn(bob), Texts{});
-}
-
-TEST_F(Sessions, ANoteToTheUsersOwnAddressGoesToNobodyWhoHasThatWhenItGoes) {
-    ann.setFact(facts::accountEmails, Array{"alias@example.com"});
-    ann.setFact(facts::wifi, false);
-    say(ann, "alias@example.com", "note");
-    ann.setFact(facts::accountEmails, Array());
-    bob.setFact(facts::accountEmails, Array{"alias@example.com"});
-    ann.setFact(facts::wifi, true);
-    EXPECT_EQ(textsOn(annsOther), Texts{"note"});
-    EXPECT_EQ(textsOn(bob), Texts{});
-}
-
-TEST_F(Sessions, WhatWaitsForTheNetworkDoesNotGoToWhomTheUserRemoves) {
-    const TestDevice& carl = addPhone("Carl", carlsAddress);
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "all");
-    cut(ann);
-    say(ann, "chatLunch", "secret");
-    app(ann).request("chat:updateDisplayName:", {lunch, "Present for Carl"});
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
-    joinAll();
-    world.advance(2min);
-    EXPECT_EQ(textsOn(carl), Texts{"all"});
-    EXPECT_EQ(chatOn(carl, lunch).displayName, "");
-    EXPECT_EQ(chatOn(bob, lunch).displayName, "Present for Carl");
-    EXPECT_EQ(textsOn(bob), (Texts{"all", "secret"}));
-    EXPECT_TRUE(stored(ann, "secret").isSent());
-}
-
-TEST_F(Sessions, AMessageReachesNobodyWhoJoinsOrLeavesWhileItWaits) {
-    TestDevice &carl = addPhone("Carl", carlsAddress), &dora = addPhone("Dora", "dora@example.com");
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    ann.setFact(facts::wifi, false);
-    say(ann, "chatLunch", "for Bob and Carl");
-    IMDChat changed = chatOn(ann, lunch);
-    changed.participants = {bobsAddress, "dora@example.com"};
-    inDaemon(ann, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(changed)); });
-    ann.setFact(facts::wifi, true);
-    world.advance(1min);
-    EXPECT_EQ(textsOn(bob), Texts{"for Bob and Carl"});
-    EXPECT_EQ(textsOn(carl), Texts());
-    EXPECT_EQ(textsOn(dora), Texts());
-    app(ann).request(sendRequest, sendArguments(ann, "chatLunch",
-                                                {.text = "for those whom Ann has seen",
-                                                 .association = {{"to", Array{bobsAddress}}}}));
-    EXPECT_EQ(textsOn(bob).size(), 2u);
-    EXPECT_EQ(textsOn(dora), Texts());
-
-    for (const char* member : {bobsAddress, "dora@example.com"})
-        changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", member}}});
-    ann.setFact(facts::wifi, false);
-    say(ann, "chatLunch", "for nobody");
-    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", carlsAddress}}, {}});
-    ann.setFact(facts::wifi, true);
-    world.advance(1min);
-    EXPECT_EQ(textsOn(carl), Texts());
 }
 
 TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {
@@ -619,14 +352,6 @@ TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
     app(ann).request("removeChat:", {annsChatWithBob});
     EXPECT_EQ(chatOn(annsOther, annsChatWithBob), IMDChat());
     EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "later"}));
-
-    // Those of another account would hear whom she had written to.
-    say(ann, bobsAddress, "under the old account");
-    for (TestDevice* device : {&ann, &annsOther}) device->setFact(facts::accountName, "anna@example.com");
-    world.settle();
-    app(ann).request("removeChat:", {annsChatWithBob});
-    EXPECT_EQ(textsOn(ann), Texts());
-    EXPECT_EQ(textsOn(annsOther), Texts{"under the old account"});
 }
 
 TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
@@ -643,50 +368,31 @@ TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
     EXPECT_EQ(textsOn(annsOther), Texts{"kept"}) << "what could not be deleted here stays there";
 }
 
-TEST_F(Sessions, ANotificationTellsWhomAnAnswerInAGroupReaches) {
-    addPhone("Carl", carlsAddress);
-    join(ann, "chatOfThree", {bobsAddress, carlsAddress});
-    say(ann, "chatOfThree", "hello");
-    EXPECT_EQ(screenOf(bob).notifications()[0].get("subtitle", ""),
-              formatText("with %s, %s", carlsAddress, annsAddress));
-}
-
-TEST_F(Sessions, WhatComesFromABlockedAddressIsFilteredAndWakesNobody) {
-    addPhone("Carl", carlsAddress);
-    join(ann, "chatOfTwo", {bobsAddress});
-    join(ann, "chatOfThree", {bobsAddress, carlsAddress});
-    for (const char* group : {"chatOfTwo", "chatOfThree"}) say(ann, group, std::string("to ") + group);
-    const int startsBefore = appOf(bob).starts();
-
+TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
     app(bob).leave();
-    for (const char* to : {bobsAddress, "chatOfTwo", "chatOfThree"}) say(ann, to, std::string("blocked ") + to);
+    say(ann, bobsAddress, "blocked");
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
-    EXPECT_TRUE(chatOn(bob, "Quillet/43/chatOfTwo").isFiltered);
-    EXPECT_FALSE(chatOn(bob, "Quillet/43/chatOfThree").isFiltered);
-    app(bob).request("markReadForMessageGUID:", {guidOf(std::string("blocked ") + bobsAddress)});
-    app(ann).request("chat:updateDisplayName:", {"Quillet/43/chatOfThree", "Answer me!"});
-    EXPECT_EQ(chatOn(bob, "Quillet/43/chatOfThree").displayName, "");
-    app(bob).leave();
-    EXPECT_TRUE(stored(bob, std::string("blocked ") + bobsAddress).timeRead);
-    EXPECT_FALSE(stored(ann, std::string("blocked ") + bobsAddress).timeRead);
 
+    join(bob, "chatLunch", {annsAddress});
+    inDaemon(ann, [&](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId(chatOn(bob, lunch).groupID); });
+    {
+        const testDisk::Trouble passing(ann.folder, testDisk::Trouble::unreadable, 0, 2);
+        inDaemon(ann, [&](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("another"); });
+    }
+    app(ann).leave();
+    say(bob, "chatLunch", "junk");
+    EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
     *ContactStore(ann.device)
          .save({.identifier = "pest", .phoneNumbers = {"(415) 555-0102"}}, ContactStore::Blocked::yes);
     say(bob, annsNumber, "a contact's", smsServiceName);
-    EXPECT_EQ(textsOn(ann).back(), "a contact's");
-    EXPECT_EQ(appOf(ann).starts(), 0);
-    EXPECT_EQ(appOf(bob).starts(), startsBefore);
+    EXPECT_EQ(textsOn(ann), (Texts{"blocked", "junk", "a contact's"}));
+    EXPECT_EQ(appOf(ann).starts() + appOf(bob).starts(), 0);
 
-    const std::size_t notified = screenOf(bob).notifications().size();
     app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
     app(bob).leave();
     say(ann, bobsAddress, "unblocked");
-    EXPECT_EQ(screenOf(bob).notifications().size(), notified + 1);
-    *ContactStore(bob.device)
-         .save({.identifier = "pest", .instantMessageAddresses = {annsAddress}}, ContactStore::Blocked::yes);
-    say(ann, bobsAddress, "blocked again");
-    EXPECT_EQ(screenOf(bob).notifications().size(), notified + 1);
+    EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
 }
 
 TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
@@ -694,11 +400,16 @@ TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
     {
         const testDisk::Trouble full(bob.folder);
         app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, account});
+        inDaemon(bob, [](IMDaemon& daemon) {
+            daemon.hub.blocked.blacklistGroupId("junk");
+            EXPECT_TRUE(daemon.hub.blocked.blocksGroup("junk"));
+        });
         app(bob).leave();
         world.advance(5s);
     }
     world.advance(1min);
     parleydOf(bob).kill();
+    EXPECT_TRUE(inDaemon(bob, [](IMDaemon& daemon) { return daemon.hub.blocked.blocksGroup("junk"); }));
     say(ann, bobsAddress, "blocked");
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
 }
@@ -721,23 +432,6 @@ TEST_F(Sessions, AGroupThatCouldNotBeBlockedAsJunkCountsAsNotReported) {
     EXPECT_TRUE(chatOn(ann, lunch).wasReportedAsJunk);
     say(bob, "chatLunch", "more");
     EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
-    app(ann).request("markReadForMessageGUID:", {"more"});
-    EXPECT_FALSE(stored(bob, "more").timeRead);
-
-    app(bob).request(
-        "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
-        {{},
-         Array{Dictionary{{"ID", annsAddress}}},
-         "chatTrip",
-         groupChatStyle,
-         chatOn(ann, lunch).groupID,
-         {},
-         {},
-         {},
-         accountOf(bob)});
-    say(bob, "chatTrip", "a group with the same groupID");
-    EXPECT_EQ(chatOn(ann, "Quillet/43/chatTrip").groupID, chatOn(ann, lunch).groupID);
-    EXPECT_FALSE(chatOn(ann, "Quillet/43/chatTrip").isFiltered);
 }
 
 TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
@@ -802,6 +496,7 @@ TEST_F(Sessions, AnOrderlyEndStoresTheSettingsThatAFullDiskHadNoRoomFor) {
         const testDisk::Trouble full(ann.device.libraryFolder() / "Preferences");
         app(ann).request("setValue:ofPersistentProperty:", {1, kCHBDaemonPropertyBlockCameraAvailability});
         app(ann).request("setBlockList:account:", {Array{bobsAddress}, accountOf(ann)});
+        inDaemon(ann, [](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("junk"); });
         world.advance(10s);
     }
     app(ann).leave();
@@ -809,6 +504,7 @@ TEST_F(Sessions, AnOrderlyEndStoresTheSettingsThatAFullDiskHadNoRoomFor) {
     ASSERT_FALSE(parleydOf(ann).running());
     inDaemon(ann, [](IMDaemon& daemon) {
         EXPECT_TRUE(daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability));
+        EXPECT_TRUE(daemon.hub.blocked.blocksGroup("junk"));
         EXPECT_TRUE(daemon.hub.blocked.blocksAddress(bobsAddress));
     });
 }
@@ -848,7 +544,7 @@ TEST_F(Sessions, ASilencedChatShowsNoNotificationUntilItsDate) {
     };
     const auto isShown = [&](const char* text) {
         say(ann, bobsAddress, text);
-        return std::ranges::count(screenOf(bob).notifications(), Value(guidOf(text)),
+        return std::ranges::count(screenOf(bob).notifications(), Value(text),
                                   [](const Dictionary& shown) { return shown.at("identifier"); }) == 1;
     };
     EXPECT_TRUE(isShown("before"));
@@ -885,7 +581,10 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     const auto before = std::tuple(itemsOn(ann), chatOn(ann, lunch), chatOn(ann, annsChatWithBob));
 
     TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
-    const auto forge = [&](const Letter& letter, const std::string& to = annsAddress) { write(eve, letter, to); };
+    const auto forge = [&](const Letter& letter, const std::string& to = annsAddress) {
+        ASSERT_TRUE(eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
+        world.settle();
+    };
     const Letter::Group group{"chatLunch", "id", "Mine", {"eve@example.com", annsAddress}};
     using enum Letter::Kind;
     forge({.kind = receipt, .item = {{"GUID", "hers"}}, .receipt = Receipt::read});
@@ -894,15 +593,7 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
     forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode(), group});
     forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
-    for (const char* guid : {"c\n", "c;id", "c d", "--chat", "me:", bobsAddress})
-        forge({item, IMItem{.guid = guid}.encode()});
-    for (const auto& [room, member] : {std::pair("chatNew;id", bobsAddress), {"chatNew", "but not Eve"}})
-        forge({item, IMItem{.guid = "f"}.encode(), Letter::Group{room, "id", "", {"eve@example.com", member}}});
-    const Letter::Group unknown{"chatNew", "id", "", {"eve@example.com", bobsAddress, annsAddress}};
-    using enum IMItem::Type;
-    for (const IMItem::Type change : {invitation, removal, leaving, renaming})
-        forge({item, IMItem{.guid = "g", .itemType = change, .association = {{"member", annsAddress}}}.encode(),
-               unknown});
+    forge({item, IMItem{.guid = "c\n"}.encode()});
     forge({item, IMItem{.guid = "d"}.encode()}, TestCorrespondent::destinationOf(ann));
     forge({static_cast<Letter::Kind>(99)});
     EXPECT_EQ(std::tuple(itemsOn(ann), chatOn(ann, lunch), chatOn(ann, annsChatWithBob)), before);
@@ -913,56 +604,6 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     EXPECT_EQ(taken.handle, "eve@example.com");
     EXPECT_EQ(taken.flags, messageFlag::finished | messageFlag::audio);
     EXPECT_EQ(std::pair(taken.time, taken.timeRead), std::pair(nanoseconds(world.engine.wallTime()), MessageTime{0}));
-
-    for (const auto& [name, shown] : {std::pair("Hikers@hom\u0435", ""), {"+49 30 123456", ""}, {"Hikers", "Hikers"}}) {
-        const std::string room = "chat" + std::to_string(std::string_view(name).size());
-        forge({item, IMItem{.guid = room}.encode(), Letter::Group{room, "id", name, group.members}});
-        EXPECT_NE(stored(ann, room), IMItem());
-        EXPECT_EQ(chatOn(ann, "Quillet/43/" + room).displayName, shown);
-    }
-
-    app(ann).request("setBlockList:account:", {Array{"eve@example.com"}, accountOf(ann)});
-    forge({item, IMItem{.guid = "h"}.encode(), unknown});
-    EXPECT_EQ((*Chatterstore(ann.device).messages.chatForMessageGUID("h"))->guid, "Quillet/45/eve@example.com");
-    EXPECT_EQ(chatOn(ann, "Quillet/43/chatNew"), IMDChat());
-}
-
-TEST_F(Sessions, WhoSharesAnAddressWithTheUserIsNoDeviceOfHis) {
-    TestDevice& evesPhone = addDevice("Eve", {.account = "eve@example.com"});
-    for (TestDevice* device : {&ann, &evesPhone}) {
-        device->setFact(facts::accountEmails, Array{"family@example.com"});
-        device->setFact(facts::accountPhones, Array{annsNumber});
-    }
-    TestCorrespondent eve(evesPhone, {std::string(qdn::quilletTopic)});
-    say(ann, bobsAddress, "hers");
-    for (const Letter& letter :
-         {Letter{.kind = Letter::Kind::deletion, .time = INT64_MAX, .command = {{"message", Array{"hers"}}}},
-          Letter{Letter::Kind::item, IMItem{.guid = "forged"}.encode(), {}, bobsAddress, annsNumber}}) {
-        ASSERT_TRUE(eve.program.run([&] {
-            return eve.service().sendMessage(recordFields::encode(letter), {annsAddress}, 0,
-                                             {{QDNSendMessageOptionFromIDKey, annsNumber}});
-        }));
-        world.settle();
-    }
-    // Nor by one that is the name of the user's account, written to another.
-    TestDevice& hannas = addPhone("Hanna", "+14155550177");
-    hannas.setFact(facts::accountEmails, Array{"hanna@example.com"});
-    evesPhone.setFact(facts::accountPhones, Array{"+14155550177"});
-    app(hannas);
-    const Letter copy{Letter::Kind::item, IMItem{.guid = "forged"}.encode(), {}, bobsAddress, "+14155550177"};
-    ASSERT_TRUE(eve.program.run([&] {
-        return eve.service().sendMessage(recordFields::encode(copy), {"hanna@example.com"}, 0,
-                                         {{QDNSendMessageOptionFromIDKey, "+14155550177"}});
-    }));
-    world.settle();
-    EXPECT_EQ(textsOn(hannas), Texts{});
-
-    evesPhone.setFact(facts::accountEmails, Array{annsAddress});
-    const std::size_t before = eve.events().size();
-    say(ann, bobsAddress, "more");
-    EXPECT_EQ(eve.events().size(), before) << "copies are for the user's own devices";
-    EXPECT_EQ(textsOn(ann), (Texts{"hers", "more"}));
-    EXPECT_EQ(stored(bob, "more").handle, annsAddress);
 }
 
 TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevice) {

@@ -17,15 +17,9 @@ std::string TestConversations::accountOf(const TestDevice& device, const std::st
            Facts(device.device).get(service == smsServiceName ? facts::phoneNumber : facts::accountName);
 }
 
-std::string TestConversations::guidOf(std::string text) {
-    std::ranges::replace_if(
-        text, [](char each) { return each == ' ' || each == '\'' || each == '@'; }, '-');
-    return text;
-}
-
 Array TestConversations::sendArguments(const TestDevice& from, const std::string& to, IMItem message,
                                        const std::string& service) {
-    if (message.guid.empty()) message.guid = guidOf(message.text);
+    if (message.guid.empty()) message.guid = message.text;
     return {archive(message),
             {},
             to,
@@ -64,7 +58,7 @@ TestConversations::Texts TestConversations::textsOn(const TestDevice& device) {
 }
 
 IMItem TestConversations::stored(const TestDevice& device, const std::string& guid) {
-    return Chatterstore(device.device).messages.itemWithGUID(guidOf(guid))->value_or(IMItem());
+    return Chatterstore(device.device).messages.itemWithGUID(guid)->value_or(IMItem());
 }
 
 IMFileTransfer TestConversations::transferOf(const TestDevice& device, const std::string& guid) {

@@ -18,8 +18,7 @@ public:
     TestListener& app(TestDevice& device);
     static std::string accountOf(const TestDevice& device, const std::string& service = quilletServiceName);
 
-    static std::string guidOf(std::string text);  // the text as one word
-    // The message has the GUID of its text. An identifier that begins with "chat" is a group's.
+    // The message's GUID is its text. An identifier that begins with "chat" is a group's.
     static Array sendArguments(const TestDevice& from, const std::string& to, IMItem message,
                                const std::string& service = quilletServiceName);
     void say(TestDevice& from, const std::string& to, const std::string& text,

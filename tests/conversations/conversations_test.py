@@ -56,8 +56,7 @@ class Conversations(unittest.TestCase):
         return device
 
     def send(self, device, *arguments):
-        self.assertIn("Sent", told := device.run("messages", "send", *arguments, "--wait", 50, input="y\n").stdout)
-        return told
+        self.assertIn("Sent.", device.run("messages", "send", *arguments, "--wait", 50).stdout)
 
     def test_messages_wake_the_app_are_read_and_are_deleted_without_a_trace(self):
         ann, bob, tablet = self.add("Ann", ANN, ANNS_NUMBER), self.add("Bob", BOB, BOBS_NUMBER), self.add("Tablet", ANN)
@@ -111,88 +110,46 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: texts(bob) == texts(carl) == ["all", "again"])
         (guid, room), = query(bob, "select GUID, identifier from chat")
         request(bob, "chat:updateDisplayName:", guid, "Lunch")
-        self.assertIn("left the group", carl.run("messages", "remove", guid, CARL).stdout)
+        request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
-        for command in ["send", "Lunch", "x"], ["delete", "--chat", "Lunch"]:
-            self.assertIn(f"by its GUID: {guid} (with {BOB}).", ann.run("messages", *command, check=False).stderr)
-        self.assertIn(f"Send to {BOB}? [y/n] y\nSent to {BOB}.\n", self.send(ann, guid, "just us"))
-        self.assertEqual(ann.run("messages", "send", guid, "?", check=False).stderr, "Not sent.\n")
+        self.send(ann, "Lunch", "just us")
         wait_for(lambda: texts(bob) == ["all", "again", "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), ["all", "again"])
 
-        # No group begins with an address that somebody may take later.
-        refused = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50, check=False)
-        self.assertEqual(refused.stderr, "Not sent: nobody@example.com has no Quillet account.\n")
+        # A member without an account is left out.
+        sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
+        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account.\n", sent)
+        wait_for(lambda: "two of us" in texts(bob))
 
         # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
         stranger = self.add("Zed", "zed@example.com")
-        for other, name in ("Lunch", "lunch"), ("chatZed", guid), (room + "1", "longer"):
+        for other, name in ("Lunch", "lunch"), ("chatZed", guid):
             request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
                     None, [{"ID": ANN}], other, 43, None, None, None, None, "Quillet/zed@example.com")
             self.send(stranger, f"Quillet/43/{other}", other)
             wait_for(lambda: other in texts(ann))
             if other == "Lunch":
                 self.assertIn("just us", ann.run("messages", "read", "Lunch").stdout)
-                self.assertIn("(Quillet/43/Lunch, with zed@example.com", ann.run("messages", "list").stdout)
             request(stranger, "chat:updateDisplayName:", f"Quillet/43/{other}", name)
             wait_for(lambda: query(ann, "select 1 from chat where displayName = ?", name), "the name")
         refusal = ann.run("messages", "send", "Lunch", "for friends", check=False).stderr
         self.assertIn(f"{guid} (with {BOB})", refusal)
         self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
-        self.assertIn('"lunch" (Quillet/43/Lunch, with zed@example.com', ann.run("messages", "list").stdout)
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
-        ann.run("messages", "delete", "--chat", guid)
-        self.assertIn("There is no chat", ann.run("messages", "read", guid, check=False).stderr)
-        request(stranger, "leaveChatID:identifier:style:account:", None, "Lunch", 43, "Quillet/zed@example.com")
-        wait_for(lambda: "nobody else is in" in ann.run("messages", "send", "Quillet/43/Lunch", "?", check=False).stderr)
-
-        # Nor does one that he makes of just the people whom the user names.
-        request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
-                None, [{"ID": ANN}, {"ID": BOB}], "chatTrap", 43, None, None, None, None, "Quillet/zed@example.com")
-        self.send(stranger, "Quillet/43/chatTrap", "who comes?")
-        wait_for(lambda: "who comes?" in texts(ann))
-        self.send(ann, f"{BOB},zed@example.com", "apart")
-        self.assertNotIn("apart", ann.run("messages", "read", "Quillet/43/chatTrap").stdout)
-
-        # Nor one that a third has left, who may have told only her.
-        trio = f"{BOB},{CARL},zed@example.com"
-        self.send(ann, trio, "we three")
-        (room,), = query(ann, "select c.identifier from chat c join chatMessage j on j.chat = c.rowID join message m on m.rowID = j.message where text = 'we three'")
-        wait_for(lambda: "we three" in texts(stranger))
-        request(stranger, "leaveChatID:identifier:style:account:", None, room, 43, "Quillet/zed@example.com")
-        wait_for(lambda: "left" in ann.run("messages", "read", f"Quillet/43/{room}").stdout)
-        self.send(ann, f"{BOB},{CARL}", "about Zed")
-        self.assertNotIn("about Zed", ann.run("messages", "read", f"Quillet/43/{room}").stdout)
-
-        # Whoever answers by the addresses makes a group of his own; they are read as one.
-        self.send(bob, f"{ANN},{CARL}", "about him?")
-        wait_for(lambda: "about him?" in texts(ann))
-        self.assertRegex(ann.run("messages", "read", f"{BOB},{CARL}").stdout, r"(?s)me: about Zed .*\n.*: about him\? ")
+        request(stranger, "chat:updateDisplayName:", "Quillet/43/chatZed", "Bob")
+        wait_for(lambda: query(ann, "select 1 from chat where displayName = 'Bob'"), "the name")
+        self.assertIn("you have not written in Bob yet, a group with zed@example.com.", ann.run("messages", "send", "Bob", "x", check=False).stderr)
 
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")
         told = request(bob, "requestPendingVCInvites", options=("--capabilities", 1 << 16, "--wait", 0))
         self.assertRegex(told, f'receivedInvitationFrom.*"call-1","{ANN}"')
 
-    def test_who_takes_another_address_is_not_answered_at_the_former_one(self):
-        ann, bob, _ = self.add("Ann", ANN), self.add("Bob", BOB), self.add("Carl", CARL)
-        self.send(ann, f"{BOB},{CARL}", "before")
-        (guid,), = query(ann, "select GUID from chat")
-        ann.tool("set", "account", "new@example.com")
-        wait_for(lambda: "new@example.com: logged in" in ann.run("messages", "status").stdout)
-        self.assertIn(f"its members know you as {ANN}", ann.run("messages", "send", guid, "lost", check=False).stderr)
-        self.assertIn(f"know you as {ANN}", ann.run("messages", "remove", guid, CARL, check=False).stderr)
-        self.send(ann, f"{BOB},{CARL}", "after")
-        wait_for(lambda: texts(bob) == ["before", "after"])
-        self.assertEqual(len(query(bob, "select 1 from chat")), 2)
-
     def test_what_waits_goes_by_itself_and_jobs_outlast_a_restart(self):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         refused = ann.run("messages", "send", "nobody@example.com", "hello", "--wait", 50, check=False)
         self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account.\n"))
-        for unclear in "347 123 4567", f"{BOB};{CARL}":  # a number of which country? one address or two?
-            self.assertIn("is neither an e-mail address nor", ann.run("messages", "send", unclear, "hello", check=False).stderr)
         ann.set_fact("wifi", False)
         waiting = ann.spawn("messages", "send", BOB, "later", "--wait", 50)
         wait_for(lambda: "later" in texts(ann))

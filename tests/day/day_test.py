@@ -1,7 +1,6 @@
 """One day of a household: a phone, its watch and a computer of one account, and a stranger's phone, with all programs."""
 
 import base64
-import contextlib
 import filecmp
 import json
 import os
@@ -72,9 +71,6 @@ class Day(unittest.TestCase):
         self.phone.tool("pair", self.phone.folder, self.watch.folder)
         self.wait_until_keys_are_known()
         wait_for(lambda: key_record(self.desk, self.watch.tool("get", "device-id"), MODERN), "the watch's key on the computer")
-        self.enable_watch()
-
-    def enable_watch(self):
         self.assertIn("On.", self.desk.run("unlock", "auto", "enable", input=PASSCODES["Desk"] + "\n").stdout)
 
     def hand_over(self, text):
@@ -98,8 +94,8 @@ class Day(unittest.TestCase):
         receiver.wait_for_output("Press Ctrl-C")
         offer = self.phone.spawn("handover", "offer", "https://example.org/recipe")
         self.desk.tool("lock")
-        sending = self.eve.spawn("beam", "send", large, "--to", "Desk (not a contact)")
-        sending.wait_for_output("accepted")
+        sending = self.eve.spawn("beam", "send", large, "--to", "Desk")
+        sending.wait_for_output("Desk accepted")
         unlocking = self.desk.spawn("unlock", "auto", "attempt")
         taking = self.desk.spawn("handover", "take")
         buds = self.phone.spawn("air", "simulate", "earbuds", "--near", "Phone")
@@ -130,7 +126,7 @@ class Day(unittest.TestCase):
         sending = self.eve.spawn("beam", "send", ticket)
         sending.wait_for_output("Phone")
         self.assertNotRegex(sending.output(), "Watch|Desk")
-        sending.type("y\n")
+        sending.type("Phone\n")
         sending.wait_for_output("Done.")
         self.eventually(self.phone, TICKET, "device", "ui", "look")
         receiver.kill()
@@ -172,7 +168,6 @@ class Day(unittest.TestCase):
 
         self.server.sign_in(self.phone, KIM)
         self.eventually(self.desk, "Phone", "device", "nearby")
-        self.enable_watch()  # which has lost its right with its phone
         self.all_works()
 
     def radios_lock_and_sleep(self):
@@ -190,9 +185,8 @@ class Day(unittest.TestCase):
     def kills(self):
         for name in sorted({name for device in self.own for _, name in map(str.split, device.tool("programs").splitlines())}):
             for device in self.own:
-                if process := device.process(name):  # some end by themselves
-                    with contextlib.suppress(ProcessLookupError):
-                        os.kill(process, signal.SIGKILL)
+                if device.process(name):
+                    device.signal(name, signal.SIGKILL)
         self.all_works()
         os.kill(ether.process(Path(self.phone.environment["QUOLM_ETHER"])), signal.SIGKILL)
         self.eventually(self.desk, "Phone", "device", "nearby")

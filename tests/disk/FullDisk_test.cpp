@@ -8,7 +8,6 @@
 #include "platform/keystore/DeviceLock.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/push/PXSConnection.h"
-#include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
@@ -345,21 +344,15 @@ TEST_F(FullDisk, WhoeverIsAwayIsKnownAlsoToANeighbourhoodThatCannotReadItsFilesA
 }
 
 TEST_F(FullDisk, APhoneNumberStaysWithItsHolderWhileTheNeighbourhoodCannotReadItsDirectory) {
-    desk.setFact(facts::accountName, "eve@example.com");
     for (TestDevice* device : {&phone, &desk}) device->setFact(facts::phoneNumber, "+14155550101");
-    const auto holders = [&] {
-        std::string names;
-        for (const ether::Resident& resident : layout().residents)
-            if (!resident.number.empty()) names += resident.info.name;
-        return names;
-    };
-    ASSERT_EQ(holders(), "Phone");
+    const auto holder = [&] { return layout().holderOf("+14155550101")->info.name; };
+    ASSERT_EQ(holder(), "Phone");
     phone.stop();
     for (int failures = 0; failures <= 6; ++failures) {
         const testDisk::Trouble lack(ether.stateFolder, testDisk::Trouble::noDescriptor, 0, failures);
         ether.kill();
         world.advance(2min);
-        EXPECT_EQ(holders(), "Phone") << failures;
+        EXPECT_EQ(holder(), "Phone") << failures;
     }
 }
 

@@ -42,7 +42,7 @@ void readChangedLetter(ByteView bytes) { readLetter(changed(recordFields::encode
 
 void readAlbumItem(ByteView bytes) {
     static const glimvar::Item item{
-        .kind = glimvar::Item::Kind::collection, .GUID = Uuid().text(), .assets = {{.fileName = "b"}}};
+        .kind = glimvar::Item::Kind::collection, .GUID = "a", .assets = {{.fileName = "b"}}};
     const auto read = recordFields::decode<glimvar::Item>(changed(recordFields::encode(item), bytes));
     if (read.checkBounds())
         CHECK(glimvar::isProperGUID(read.GUID) &&

@@ -120,10 +120,8 @@ void Neighbours::addExamples() {
     example(ServiceID::storage, storage::Upload{3, true});
     example(ServiceID::storage, storage::Piece{{1, 2, 3}});
     example(ServiceID::storage, storage::Fetch{{"a", "b", Bytes(32), 3}});
-    const std::string trip = Uuid{{1}}.text();
-    const glimvar::Item album{.kind = glimvar::Item::Kind::album, .GUID = trip, .albumGUID = trip, .name = "b"};
-    const glimvar::Item photo{
-        .kind = glimvar::Item::Kind::collection, .GUID = Uuid{{2}}.text(), .albumGUID = trip, .assets = {{}}};
+    const glimvar::Item album{.kind = glimvar::Item::Kind::album, .GUID = "a", .albumGUID = "a", .name = "b"};
+    const glimvar::Item photo{.kind = glimvar::Item::Kind::collection, .GUID = "b", .albumGUID = "a", .assets = {{}}};
     for (const glimvar::Item& object : {album, photo})
         for (int verb = 1; verb <= 9; ++verb)
             example(ServiceID::albums, albums::Request{.realm = glimvar::Realm::albums,

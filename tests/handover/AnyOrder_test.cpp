@@ -30,9 +30,8 @@ class HandoverRun : HandoverWorld {
 public:
     HandoverRun(std::uint64_t seed, Counts& counts) : HandoverWorld(seed), counts_(counts), random_(seed) {
         const Dictionary preferences{{"DisableKinvaleAffinorPayloads", seed % 3 == 0}};
-        for (const char* name : {"Phone", "Desk", "Tablet"})
-            users_.emplace_back(addConveyd(name, "kim@example.com", preferences));
-        users_.emplace_back(addConveyd("Stranger", "sam@example.com"));
+        for (const char* name : {"Phone", "Desk", "Tablet"}) users_.emplace_back(addConveyd(name, "kim", preferences));
+        users_.emplace_back(addConveyd("Stranger", "sam"));
         giveConnection(phone());
         for (User& user : users_) user.scanner.emplace(user.device);
         misfortunes_.emplace(world, std::vector{facts::accountTopic, facts::managedTopic, facts::radioTopic,
@@ -47,9 +46,8 @@ public:
             notePermissions();
             world.advance(random_.below(3) ? 0s : 100ms * random_.below(80));
             checkCounters();
-            if (isForbidden(users_[0], facts::hotspotAllowed)) {
+            if (isForbidden(users_[0], facts::hotspotAllowed))
                 EXPECT_EQ(ether.advertisements(bluetooth::Kind::tetheringSource).size(), 0u);
-            }
         }
         calmDown();
         checkStandingOffers();
@@ -130,7 +128,7 @@ private:
     }
 
     void signIn(User& user, bool in = true) {
-        user.device.setFact(facts::accountName, !in ? "" : isStranger(user) ? "sam@example.com" : "kim@example.com");
+        user.device.setFact(facts::accountName, !in ? "" : isStranger(user) ? "sam" : "kim");
     }
 
     void reset(User& user) {
@@ -211,9 +209,8 @@ private:
                 const std::string heard = user.scanner->lastHeardOf(other.device);
                 const bool isNoise = heard.empty() ? user.device.log->contains("it is for default pair only")
                                                    : !heard.starts_with("text");
-                if (other.offerer && !isNoise) {
+                if (other.offerer && !isNoise)
                     EXPECT_EQ(heard, other.offerer->text()) << user.device.name << " hears " << other.device.name;
-                }
             }
     }
 

@@ -5,9 +5,7 @@
 #include "Daemon/kinhop/KinhopMessages.h"
 #include "Daemon/kinhop/SDActivityEncryptionManager.h"
 #include "Daemon/status/Providers.h"
-#include "Daemon/status/StatusNames.h"
 #include "platform/bluetooth/Advertiser.h"
-#include "platform/notices/NotificationCenter.h"
 #include "platform/qdn/QDNService.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -41,7 +39,7 @@ struct HandoverByEitherWay : Handover, testing::WithParamInterface<bool> {
 INSTANTIATE_TEST_SUITE_P(OverQDN, HandoverByEitherWay, testing::Bool());
 
 TEST_P(HandoverByEitherWay, AnActivityIsFoundTakenReplacedAndClosed) {
-    ScanningApp scanner(desk), stranger(addConveyd("Stranger", "sam@example.com"));
+    ScanningApp scanner(desk), stranger(addConveyd("Stranger", "sam"));
     app.offer("recipe for soup");
     EXPECT_EQ(scanner.news(), (Texts{"found Phone", "Phone: recipe fo"}));
     EXPECT_EQ(*scanner.request(phone, "recipe for soup", INT64_MAX, "!"), Texts{"recipe for soup!"});
@@ -110,9 +108,6 @@ TEST_F(Handover, LaterClientsFindItTooButNotWhatIsForThePairedDevice) {
     addConveyd("Tablet");
     EXPECT_EQ(second.news(), Texts{});
     EXPECT_EQ(late.news(), Texts{});
-    EXPECT_EQ(*second.request(phone, "secret"), Texts{"POSIX 1"}) << "it asks without having been told";
-    conveydOf(phone).run([] { NotificationCenter::current()->post(kStatusSystemWillSleep); });
-    EXPECT_EQ(*second.request(phone, "secret"), Texts{"POSIX 1"});
 }
 
 TEST_F(Handover, APairedWatchGetsWhatIsOnlyForIt) {
@@ -122,12 +117,6 @@ TEST_F(Handover, APairedWatchGetsWhatIsOnlyForIt) {
     ScanningApp scanner(watch);
     app.offer("secret", {{SFActivityOptionPairedDeviceOnlyKey, true}});
     EXPECT_EQ(scanner.lastHeardOf(phone), "secret");
-    EXPECT_EQ(*scanner.request(phone, "secret"), Texts{"secret"});
-
-    watch.setFact(facts::accountName, "mal@example.com");  // sold, and never unpaired
-    const auto asked = scanner.request(phone, "secret");
-    world.advance(20s);
-    EXPECT_EQ(*asked, Texts{"QDNSendErrorDomain 3"});
 }
 
 TEST_F(Handover, AScanForCopiesHearsNothingElse) {
@@ -239,17 +228,6 @@ TEST_F(Handover, AnOfferIsSealedAnewWhenTheLastDeviceHasLeftAndComesBack) {
     EXPECT_EQ(scanner.lastHeardOf(phone), "");
     desk.setFact(facts::accountName, "kim@example.com");
     EXPECT_EQ(scanner.lastHeardOf(phone), "recipe");
-}
-
-TEST_F(Handover, AnOfferIsNotForTheDevicesOfAnotherAccount) {
-    app.offer("recipe");
-    for (const char* account : {"", "work@example.com"})
-        for (TestDevice* device : {&phone, &desk}) device->setFact(facts::accountName, account);
-    ScanningApp scanner(desk);
-    world.advance(10s);
-    EXPECT_EQ(scanner.lastHeardOf(phone), "");
-    app.offer("letter");
-    EXPECT_EQ(scanner.lastHeardOf(phone), "letter");
 }
 
 TEST_F(Handover, SleepBluetoothAndManagementStopIt) {

@@ -61,7 +61,7 @@ TEST(ADeviceWithoutAnAccount, ConnectsToTheNeighbourhoodOnlyForItsAccessPoint) {
 TEST_F(Hotspot, IsFoundJoinedAndTurnedOffAgain) {
     phone.setFact(facts::batteryLevel, 29);
     phone.setFact(facts::wifi, false);
-    BrowsingApp app(desk), stranger(addConveyd("Stranger", "sam@example.com"));
+    BrowsingApp app(desk), stranger(addConveyd("Stranger", "sam"));
     ASSERT_EQ(app.lists->size(), 1u);
     EXPECT_EQ(app.lists->at(0),
               (std::vector<SFRemoteHotspotDevice>{{"Phone", bluetoothIDOf(phone).text(), 0x03'07'00'1D'00'01}}));
@@ -106,15 +106,7 @@ TEST_F(Hotspot, ASwitchThatTheUserSetStaysOnAndFriendsJoinWithThePassword) {
     EXPECT_EQ(*app.join(phone), Texts{"joined"});
     EXPECT_EQ(wifiStatus(phone).hosts, 2);
 
-    control(phone, [](WiFiControl& wifi, auto done) { wifi.setHotspotPassword("open rye", done); });
-    world.advance(2s);
-    EXPECT_TRUE(wifiStatus(phone).hotspotUp);
-    EXPECT_EQ(wifiStatus(phone).hosts, 0);
-    EXPECT_EQ(wifiStatus(guest).network, "");
-    EXPECT_EQ(joinWith("Phone", "open sesame").code, posix::accessDenied);
-    EXPECT_FALSE(joinWith("Phone", "open rye"));
-
-    leave(guest);
+    leave(guest), leave(desk);
     world.advance(10min);
     EXPECT_TRUE(wifiStatus(phone).hotspotSwitch && !wifiStatus(phone).hotspotUp);
 
@@ -133,9 +125,7 @@ TEST_F(Hotspot, TheUserCanTakeOverASwitchThatARequestHasTurnedOn) {
     BrowsingApp app(desk);
     for (const bool takesOver : {true, false}) {
         join(app);
-        if (takesOver) {
-            EXPECT_FALSE(setSwitch(phone, true));
-        }
+        if (takesOver) EXPECT_FALSE(setSwitch(phone, true));
         leave(desk);
         world.advance(10min);
         EXPECT_EQ(wifiStatus(phone).hotspotSwitch, takesOver);
@@ -214,9 +204,7 @@ TEST_F(Hotspot, OnlyASourceThatCanShareAnswers) {
         ASSERT_TRUE(phoneAnswers());
         phone.setFact(*fact, value);
         EXPECT_FALSE(phoneAnswers());
-        if (fact != &facts::bluetooth) {
-            EXPECT_EQ(*app.join(phone), Texts{"POSIX 45 (Tethering is not supported)"});
-        }
+        if (fact != &facts::bluetooth) EXPECT_EQ(*app.join(phone), Texts{"POSIX 45 (Tethering is not supported)"});
         phone.setFact(*fact, before);
     }
     app.program.kill();
@@ -226,9 +214,9 @@ TEST_F(Hotspot, OnlyASourceThatCanShareAnswers) {
 }
 
 TEST_F(Hotspot, TheListFollowsTheNewestClientAndTheFirstSource) {
-    TestDevice& laptop = addConveyd("Laptop", "sam@example.com");
+    TestDevice& laptop = addConveyd("Laptop", "sam");
     BrowsingApp early(laptop);
-    giveConnection(addConveyd("Sam's phone", "sam@example.com"));
+    giveConnection(addConveyd("Sam's phone", "sam"));
     EXPECT_EQ(early.lists->size(), 1u);
 
     BrowsingApp second(laptop);
@@ -333,9 +321,7 @@ TEST_F(Hotspot, MalformedAnswersAreErrors) {
             Bytes mutated = whole;
             mutated[place] ^= 0x81;
             if (const auto root = hotspot::unarchiveCredentials(mutated))
-                if (const auto info = hotspot::credentialsIn(*root)) {
-                    EXPECT_GT(info->channel, 0) << place;
-                }
+                if (const auto info = hotspot::credentialsIn(*root)) EXPECT_GT(info->channel, 0) << place;
         }
     });
 }

@@ -60,7 +60,7 @@ class HashFile(unittest.TestCase):
     def test_an_edit_is_written_after_a_crash_or_on_request(self):
         with seeded_phone() as phone:
             phone.wait_for_log(ACTIVATED)
-            phone.tool("contacts", "set", "c1", "--name", "Cat", "--phone", "+1 415 555 0199")
+            phone.tool("contacts", "set", "c1", "--phone", "+1 415 555 0199")
             phone.wait_for_log(STAGED)
             self.assertIn(b"14155550123", hash_file(phone).read_bytes())
 
@@ -78,20 +78,16 @@ class HashFile(unittest.TestCase):
 class ContactsCommand(unittest.TestCase):
     def test_it_changes_what_is_given_and_refuses_nonsense(self):
         with Device(programs=[]) as phone:
-            phone.tool("contacts", "set", "a", "--name", "Ada M Love", "--email", "1@x", "--email", "2@x")
-            for number in "(415) 555-0123", "+1 415 555 0123 ext. 7":
-                refused = phone.run("device", "contacts", "set", "a", "--phone", number, check=False).stderr
-                self.assertIn(" is neither an e-mail address nor a phone number with its country's code", refused)
+            phone.tool("contacts", "set", "a", "--name", "Ada M Love", "--email", "1@x", "--email", "2@x", "--phone", "1")
             phone.tool("contacts", "set", "a", "--blocked")
-            phone.tool("contacts", "set", "b", "--name", "Bob", "--phone", "+1 (415) 555-0123", "--blocked")
+            phone.tool("contacts", "set", "a", "--phone", "")
+            phone.tool("contacts", "set", "b", "--name", "Bob", "--blocked")
             phone.tool("contacts", "set", "b", "--unblocked")
             phone.tool("contacts", "me", "b")
-            for arguments in (["set", "a,b"], ["set", "A", "--email", "ada@example.com"], ["set", "a", "--email"],
-                              ["set", "--blocked"], ["remove", "c"], ["me", "c"],
-                              ["set", "eve@example.com", "--blocked"], ["remove", "a"]):
+            for arguments in (["set", "a,b"], ["set", "a", "--email"], ["set", "--blocked"], ["remove", "c"], ["me", "c"]):
                 self.assertGreater(phone.run("device", "contacts", *arguments, check=False).returncode, 0, arguments)
             self.assertEqual(phone.tool("contacts", "list").splitlines(),
-                             ["a\tAda M Love\t1@x, 2@x\tblocked", "b\tBob\t+14155550123\tme"])
+                             ["a\tAda M Love\t1@x, 2@x\tblocked", "b\tBob\t\tme"])
 
 
 if __name__ == "__main__":

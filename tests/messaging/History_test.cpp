@@ -136,8 +136,10 @@ TEST_F(History, SpamIsReportedWithinItsLimits) {
         return reporter.take("markAsSpamQuery:chatID:services:finishedWithResult:");
     };
     const auto isJunk = [&] {
-        return inDaemon(
-            [&](IMDaemon& daemon) { return daemon.hub.chats.existingChatWithGUID(group.guid)->wasReportedAsJunk; });
+        return inDaemon([&](IMDaemon& daemon) {
+            return daemon.hub.blocked.blocksGroup("G") &&
+                   daemon.hub.chats.existingChatWithGUID(group.guid)->wasReportedAsJunk;
+        });
     };
 
     EXPECT_THAT(report(app, true), IsEmpty());

@@ -187,7 +187,7 @@ class Parleyd(unittest.TestCase):
             watch.wait_for_output(f"{BOB}: second")
             self.assertIn(f"{BOB}: first [2J", watch.output())
             self.assertEqual(messages("list"), f"{BOB} (Quillet, 2 unread)  {BOB}: second\n")
-            guid = re.fullmatch(rf"\S+ \S+  (\S+)  {BOB}: second  \[unread, Quillet\]\n", messages("read", "Bob@Example.com", "--last", 1))[1]
+            guid = re.fullmatch(rf"\S+ \S+  {BOB}: second  \[unread, Quillet, (\S+)\]\n", messages("read", "Bob@Example.com", "--last", 1))[1]
             self.assertEqual(messages("read", BOB).count("[read, "), 2)
             self.assertEqual(messages("delete", guid, "other", status=1), f"Deleted {guid}.\nThere is no message other.\n")
             watch.wait_for_output(f"Deleted {guid}.")
@@ -200,16 +200,14 @@ class Parleyd(unittest.TestCase):
             for name, found in (BOB, "first"), ("Hikers", "hello all"):
                 self.assertIn('"name":"chat:displayNameUpdated:"', messages("request", "chat:updateDisplayName:", json.dumps(group), json.dumps(name), "--wait", 0))
                 self.assertIn(found, messages("read", name))
-            self.assertEqual(messages("send", f"cy@example.com,{BOB}", "-", "--wait", 0, input="from\nstandard input\n", status=1),
+            self.assertEqual(messages("send", "hikers", "-", "--wait", 0, input="from\nstandard input\n", status=1),
                              "Not sent yet: this device has no network. It will go by itself or fail after 15 minutes; don't send it again.\n")
             self.assertIn("me: from standard input  [waiting", messages("read", f"cy@example.com,{BOB}"))
-            messages("send", "--wait", 0, "--", BOB, "-", input="the rest of a script's input", status=1)
-            self.assertIn("me: -  [waiting", messages("read", BOB))
 
             for arguments, words in [(["send", "Nobody", "x"], "Not sent: There is no chat Nobody."),
                                      (["send", BOB, "x" * 65537], "at most 64 KiB"),
                                      (["send", ",".join(f"{number}@example.com" for number in range(32)), "x"], "at most 32 members"),
-                                     (["send", group, "x", "--sms"], "an SMS goes to one number"),
+                                     (["send", "Hikers", "x", "--sms"], "an SMS goes to one number"),
                                      (["request", "loginAllAccounts", "--capabilities", "0x1"], "needs other capabilities"),
                                      (["request", "loginAllAccounts", "1"], "there is no request")]:
                 self.assertIn(words, messages(*arguments, status=1))

@@ -300,8 +300,7 @@ struct Pipe : UnlockLink {
                   [&](auto& agent) { agent.sharedNearbyPipe()->sendFrameType(3, {byte}, heard[device.name].note()); });
     }
 
-    TestDevice &watch = add("Watch", {.deviceClass = "watch", .account = kim}),
-               &second = add("Second", {.deviceClass = "watch", .account = kim});
+    TestDevice &watch = add("Watch", {.deviceClass = "watch"}), &second = add("Second", {.deviceClass = "watch"});
 };
 
 TEST_F(Pipe, FollowsTheActivePairingAndKeepsItsHandlers) {

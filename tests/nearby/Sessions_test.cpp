@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <list>
 
 #include "Daemon/core/TestConveyd.h"
@@ -445,18 +444,6 @@ TEST_F(SessionTest, WrongPINsAreCountedOverAllPeers) {
     EXPECT_EQ(service.events, (Events{"began plain", "began plain", "secured PIN", "ended"}));
 }
 
-TEST_F(SessionTest, TheDigitsChangeWhileASessionIsHeldOpen) {
-    Service& service = serve(box, SFPINPolicy());
-    Session& held = open(phone, box);
-    askForPIN(held);
-    const std::string seen = service.pin;
-    world.advance(119s);
-    EXPECT_EQ(service.pin, seen);
-    world.advance(1s);
-    EXPECT_EQ(tryPIN(held, seen), "prompt 10000 0");
-    EXPECT_EQ(tryPIN(held, service.pin), "now PIN");
-}
-
 TEST_F(SessionTest, AServiceThatComesBackStillWaits) {
     Service& first = serve(box, SFPINPolicy{.pin = "7315"});
     Session& guesser = open(phone, box);
@@ -535,9 +522,6 @@ TEST_F(SessionTest, TheKeyIsStoredOnlyWhenBothAskAndCountsOnlyWhenProved) {
     EXPECT_EQ(service.events, (Events{"began stored key, paired", "began plain", "secured PIN, paired"}));
     *box.run([&] { return bluetooth::PairedThings().remove(bluetoothIDOf(phone)); });
     EXPECT_EQ(open(phone, box).events, Events{"plain"});
-    // Nor does the old key count again when an accessory is paired under that identifier.
-    *box.run([&] { return bluetooth::PairedThings().add({bluetoothIDOf(phone), "Buds", Bytes(6, 1)}); });
-    EXPECT_EQ(open(phone, box).events, Events{"plain"});
 }
 
 TEST_F(SessionTest, WhatIsSentDuringATryGoesInsideAndAPlainMessageEndsTheSession) {
@@ -573,15 +557,11 @@ TEST_F(SessionTest, WhatIsSentDuringATryGoesInsideAndAPlainMessageEndsTheSession
 }
 
 TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
-    const std::string annsNumber = "+14155550177", bertsNumber = "+14155550178";
     const TestAccounts accounts(world), forgers(world);
     const auto person = [&](const std::string& name, const TestAccounts& issuer, const std::string& address,
                             const std::vector<std::string>& known) -> TestDevice& {
         TestDevice& device = addConveyd(name, {}, {addAccountAgentRows});
-        std::vector<std::string> phones;
-        if (name == "Ann") phones = {annsNumber};
-        if (name == "Bert") phones = {bertsNumber};
-        issuer.signIn(device, {.name = address, .phones = phones});
+        issuer.signIn(device, {.name = address});
         for (const std::string& each : known)
             device.run([&] { *ContactStore().save({.identifier = each, .emailAddresses = {each + "@example.com"}}); });
         conveydOf(device).restart();
@@ -606,23 +586,7 @@ TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
     EXPECT_EQ(open(forger, bert, "ann").events, Events{"failed -6754"});
     EXPECT_EQ(atBerts.events, (Events{"began contact", "password"}));
 
-    // With an address that may be a household's, or a name in some chat, Bert does not pass for the contact.
-    const std::string berts = "bert@example.com", other = "other@example.com";
-    const struct {
-        Contact card;
-        const char* outcome;
-    } cases[] = {
-        {{.identifier = "bert", .emailAddresses = {other, berts}}, "failed -6754"},
-        {{.identifier = "bert", .instantMessageAddresses = {berts}}, "failed -6754"},
-        {{.identifier = "bert", .emailAddresses = {berts, other}}, "contact"},
-        {{.identifier = "boss", .phoneNumbers = {bertsNumber}}, "failed -6754"},  // has the same one
-    };
-    for (const auto& c : cases) {
-        ann.run([&] { *ContactStore().save(c.card); });
-        EXPECT_EQ(open(ann, bert, c.card.identifier).events, Events{c.outcome});
-    }
-
-    const Contact blocked{.identifier = "caller", .phoneNumbers = {annsNumber}};
+    const Contact blocked{.identifier = "ann", .emailAddresses = {"ann@example.com"}};
     bert.run([&] { *ContactStore().save(blocked, ContactStore::Blocked::yes); });
     EXPECT_EQ(open(ann, bert, "bert").events, Events{"failed -6754"});
     for (const Service* other : others) EXPECT_TRUE(other->events.empty());

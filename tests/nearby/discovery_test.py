@@ -66,7 +66,7 @@ class Discovery(unittest.TestCase):
         probe.wait_for_output("'Buds' -45 dBm")
         buds.type("lc=300\nname=Kim's buds lc=1 pid= battery=80+\n")
         buds.wait_for_output("Not changed: The value does not fit the field 'lc'")
-        follower.wait_for_output("\"Kim's buds\"   type 7       -45 dBm   battery=80+ lc=1\n")
+        follower.wait_for_output("Kim's buds   type 7       -45 dBm   battery=80+ lc=1\n")
         probe.wait_for_output("changed 1")
         self.assertIn("Scanning type 7 for ", state := self.phone.run("probe+", "state").stdout)
         self.assertIn("Advertising nearby info every 1.0 s: activity=7", state)

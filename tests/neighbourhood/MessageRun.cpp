@@ -44,9 +44,7 @@ MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached)
             const Sent& sent = sent_.at(std::stoul(person.events().back().text));
             if (&person != &people_[sent.to] || eventsAbout(sent, Kind::message).size() > 1) return;
             if (sent.isPutOff) person.service(sent.topic).notNow(fromSeconds(dice_.below(20)));
-            if (!sent.crashesItsReader) return;
-            readerCrashes_.emplace(sent.to, world.engine.now());
-            Program::current().exit(1);
+            if (sent.crashesItsReader) Program::current().exit(1);
         });
     }
     misfortunes_.emplace(world, std::vector{facts::radioTopic});
@@ -167,10 +165,7 @@ void MessageRun::kill() {
         if (eventsAbout(sent, Kind::report).empty() && (whom < 6 || sent.from == one))
             sent.disturbed |= sent.fireAndForget || sent.deadline < world.engine.now() + restartLimit;
     if (whom < 6) return ether.kill();
-    if (whom < 9) {
-        courierKills_.emplace(one, world.engine.now());
-        return courierOf(*devices_[one]).kill();
-    }
+    if (whom < 9) return courierOf(*devices_[one]).kill();
 
     // A loss of power takes with it what has not reached the disk.
     courierOf(*devices_[one]).start();
@@ -224,10 +219,8 @@ std::vector<const MessageRun::Event*> MessageRun::eventsAbout(const Sent& sent, 
     return found;
 }
 
-bool MessageRun::mayBeForgotten(std::size_t device, Instant when) const {
-    const std::pair moment(device, when);
-    return misfortunes_->wasDiskTroubled(*devices_[device], when) ||
-           (readerCrashes_.contains(moment) && courierKills_.contains(moment));
+bool MessageRun::wasNeverStored(const Sent& sent) const {
+    return misfortunes_->wasDiskTroubled(*devices_[sent.from], sent.time) && people_[sent.from].lives() > sent.life;
 }
 
 void MessageRun::judge(std::size_t number) {
@@ -237,10 +230,12 @@ void MessageRun::judge(std::size_t number) {
                  std::to_string(sent.life) + " to " + devices_[sent.to]->name);
     const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt),
                given = eventsAbout(sent, Kind::message);
+    // What could not be stored comes again if the program dies.
     const auto mayComeAgain = [&](const std::vector<const Event*>& events, std::size_t device) {
-        return std::ranges::count_if(events, [&](const Event* event) { return mayBeForgotten(device, event->time); });
+        return std::ranges::count_if(
+            events, [&](const Event* event) { return misfortunes_->wasDiskTroubled(*devices_[device], event->time); });
     };
-    if (reports.empty() && mayBeForgotten(sent.from, sent.time) && people_[sent.from].lives() > sent.life) return;
+    if (reports.empty() && wasNeverStored(sent)) return;
     ASSERT_FALSE(reports.empty());
     EXPECT_LE(reports.size(), 1u + mayComeAgain(reports, sent.from));
     const Event& report = *reports[0];
@@ -271,14 +266,12 @@ void MessageRun::judge(std::size_t number) {
     if (!given.empty()) ++reached_[given[0]->context.fromServerStorage ? "from storage" : "at once"];
 
     const bool hadTime = sent.deadline > world.engine.now() && !misfortunes_->counts.contains("wrong clock");
-    if (sent.toBoth && report.text == "sent" && hadTime && !sent.fireAndForget && sent.queueOne.empty()) {
+    if (sent.toBoth && report.text == "sent" && hadTime && !sent.fireAndForget && sent.queueOne.empty())
         EXPECT_TRUE(
             std::ranges::count(people_[otherThan(sent.from, sent.to)].events(), sent.identifier, &Event::identifier));
-    }
     const bool isRead = given.size() >= sent.hearings();
-    if (!mayComeAgain(given, sent.to) && !mayComeAgain(reports, sent.from) && !mayComeAgain(receipts, sent.from)) {
+    if (!mayComeAgain(given, sent.to) && !mayComeAgain(reports, sent.from) && !mayComeAgain(receipts, sent.from))
         EXPECT_EQ(receipts.size(), sent.wantsReceipt && report.text == "sent" && isRead ? 1u : 0u);
-    }
     if (receipts.empty()) return;
     ++reached_["receipt"];
     EXPECT_LT(&report, receipts[0]);
@@ -324,10 +317,9 @@ std::vector<std::string> MessageRun::afterwards() {
     }
     for (TestCorrespondent& from : people_)
         for (const TestDevice* to : devices_)
-            if (to != &from.program.device) {
+            if (to != &from.program.device)
                 EXPECT_TRUE(from.send("from " + from.program.device.name, {from.destinationOf(*to)},
                                       {{QDNSendMessageOptionWantsClientAcknowledgementKey, true}}));
-            }
     Dictionary item = itemNamed("once more");
     item[kKeychainValueData] = toBytes("new");
     seen.push_back(formatText("the keychain answers %d", devices_[0]->run([&] { return KeychainItemAdd(item); })));

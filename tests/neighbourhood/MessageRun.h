@@ -1,7 +1,6 @@
 #pragma once
 
 #include <deque>
-#include <set>
 
 #include "platform/testing/Misfortunes.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
@@ -49,9 +48,8 @@ private:
     void letSomeTasksRun();
     void mend();
 
-    // Whether what a program said or heard then is lost or comes again if the program dies: its disk was full, or its
-    // courierd died in the same moment.
-    bool mayBeForgotten(std::size_t device, Instant when) const;
+    // Its disk was full, and its sender has ended.
+    bool wasNeverStored(const Sent& sent) const;
     std::vector<const Event*> eventsAbout(const Sent& sent, Event::Kind kind);
     void judge(std::size_t number);
     void judgeOrder(std::size_t device);
@@ -64,6 +62,5 @@ private:
     std::vector<TestDevice*> devices_;
     std::deque<TestCorrespondent> people_;
     std::vector<Sent> sent_;
-    std::set<std::pair<std::size_t, Instant>> readerCrashes_, courierKills_;
     std::optional<Misfortunes> misfortunes_;
 };

@@ -113,10 +113,6 @@ void TestNeighbourhood::cut(const TestDevice& alone, std::optional<ether::Servic
     change([&](etherd::Directory& directory) { return directory.cut({idOf(alone), {}, only}); });
 }
 
-void TestNeighbourhood::forget(const TestDevice& stopped) {
-    change([&](etherd::Directory& directory) { return directory.forget(idOf(stopped)); });
-}
-
 void TestNeighbourhood::joinAll() {
     change([](etherd::Directory& directory) { return directory.join({}, {}); });
 }

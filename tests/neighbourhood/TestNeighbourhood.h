@@ -49,7 +49,6 @@ public:
     void cut(const TestDevice& a, const TestDevice& b, std::optional<ether::ServiceID> only = {});
     void cut(const TestDevice& alone, std::optional<ether::ServiceID> only = {});
     void joinAll();
-    void forget(const TestDevice& stopped);
     ether::Layout layout() const;
 
     TestWorld world;

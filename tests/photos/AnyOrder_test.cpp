@@ -64,7 +64,7 @@ struct PhotoRun : PhotoWorld {
             },
             [&] {
                 (void)at.ask(kMSGAModelModifyAlbumMetadataFn,
-                             {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", "Trip " + photo}}}});
+                             {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", photo}}}});
             },
             [&] {
                 (void)at.ask(kMSGAModelSetMultipleContributorsEnabledFn,

@@ -131,7 +131,7 @@ TEST_F(Life, WhatAnAcceptedAlbumHoldsComesThoughWorkStopsRightAfterTheAnswer) {
     const Model model = bob.app.run([] { return Client().model(Realm::albums); });
     *bob.app.run([&] { return Client().result(kMSGAModelSubscribeToAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, album}}); });
     ASSERT_TRUE(stepUntil([&] { return !model.hasEnqueuedActivities(); }));
-    disk->space = -freeSpaceReserve;
+    disk->space = 0;
     world.advance(1h);
     ASSERT_FALSE(bob.find(photo));
     disk->space = INT64_MAX;
@@ -371,7 +371,7 @@ TEST_F(Life, TheAlbumsSayEveryThreeSecondsThatTheyAreBusy) {
 }
 
 TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {
-    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{-freeSpaceReserve});
+    const auto disk = std::make_shared<DiskTrouble>();
     ann.device.publishInEachProgram<DiskTrouble>(disk);
     const std::string album = ann.createAlbum();
     EXPECT_EQ(*ann.ask(kMSGAModelActivityIsThrottledByLackOfDiskSpaceFn), Value(1));
@@ -487,25 +487,13 @@ TEST_F(Life, ADamagedStoreIsNotTriedAgainEachMinute) {
     EXPECT_FALSE(ann.lumend.running());
 }
 
-TEST_F(Life, WhatOneDidInAnAlbumWaitsForNoBattery) {
-    ann.device.setFact(facts::externalPower, false);
-    ann.device.setFact(facts::batteryLevel, 5);
-    ann.device.setFact(facts::wifi, false);
-    const std::string album = ann.createAlbum();
-    world.advance(1min);
-    ASSERT_FALSE(ann.lumend.running());
-    ann.device.setFact(facts::wifi, true);
-    world.advance(1min);
-    EXPECT_TRUE(annsTablet.find(album));
-}
-
 TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
     const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{INT64_MAX});
     ann.device.publishInEachProgram<DiskTrouble>(disk);
     ann.device.setFact(facts::wifi, false);
     ann.createAlbum();
     world.advance(1min);
-    disk->space = -freeSpaceReserve;
+    disk->space = 0;
     *ann.ask(kMSGAIsInRetryStateFn);
     world.advance(1min);
     const int starts = ann.lumend.starts();
@@ -517,7 +505,7 @@ TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
 TEST_F(Life, ARequestAtTheMomentOfTheExitReachesTheNextLife) {
     for (const Duration time : {40s - 1ns, Duration(40s)}) {
         *ann.ask(kMSGARetryOutstandingActivitiesFn);
-        const std::string album = ann.device.device.random.uuid().text();
+        const std::string album = "album-" + std::to_string(time.count());
         *ann.withClient([&](Client& client) {
             *client.request(kMSGAIsInRetryStateFn);
             Semaphore().wait(time);

@@ -42,7 +42,7 @@ class Photos(unittest.TestCase):
         self.ann, self.bob = self.add("Ann", "ann@example.com"), self.add("Bob", "bob@example.com")
         albums(self.ann, "create", "Trip")
         albums(self.ann, "invite", "Trip", "bob@example.com")
-        self.assertRegex(albums(self.bob, "list"), '^"Trip"  an invitation from ann@example.com')
+        self.assertRegex(albums(self.bob, "list"), "^Trip  an invitation from ann@example.com")
         self.assertIn("with ann@example.com now.", albums(self.bob, "accept", "Trip"))
 
     def add(self, name, account):
@@ -61,7 +61,6 @@ class Photos(unittest.TestCase):
         done = device.run("albums", *arguments, check=False)
         self.assertEqual(done.returncode, 1)
         self.assertIn(why, done.stderr)
-        return done.stdout.strip()
 
     def test_the_life_of_an_album(self):
         """One story, since devices take long to start."""
@@ -69,44 +68,26 @@ class Photos(unittest.TestCase):
         self.a_damaged_file_is_told_and_replaced()
         self.kill_everything(self.rights_and_the_budget())
 
-        self.assertEqual(albums(self.ann, "invite", "Trip", "+4917012345678"), "Invited +4917012345678.\n"
-                         "Nobody has +4917012345678 yet. Whoever takes that address can accept.")
-        self.assertCountEqual(albums(self.ann, "show", "Trip").splitlines()[:2],
-                              ["bob@example.com shares it.", "+4917012345678 is invited."])
-        albums(self.ann, "contributors", "Trip", "on")
-        his = albums(self.bob, "add", albums(self.ann, "list").split()[-1], self.picture())
-        self.assertEqual(albums(self.ann, "uninvite", "Trip", "bob@example.com"), "+4917012345678 is still invited.")
+        albums(self.ann, "uninvite", "Trip", "bob@example.com")
         wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and albums(self.bob, "list") == "There are no albums.", "the album to go")
-        for mistyped in "00000000" + his[8:], his[:8]:
-            self.assert_refused(self.bob, "there is no such photo or comment", "remove", mistyped)
-        self.assert_refused(self.bob, "No album has a photo", "comment", his[:8], "private")
-        albums(self.bob, "remove", his)
-        self.assertNotIn(his, albums(self.ann, "show", "Trip"))
-        self.who_is_uninvited_last_is_no_guest()
         budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
         self.ann.tool("push", "com.velmar.glimvar.subscription.push", json.dumps({"r": "ann@example.com"}))
         wait_for(lambda: budget.exists() and plistlib.loads(budget.read_bytes())["push"] > time.time(), "time after a push")
 
-    def who_is_uninvited_last_is_no_guest(self):
-        self.ann.set_fact("wifi", False)
-        for command in "uninvite", "invite", "uninvite":
-            self.assert_refused(self.ann, "Queued", command, "Trip", "+4917012345678")
-        self.ann.set_fact("wifi", True)
-        wait_for(lambda: "Albums: nothing waits." in albums(self.ann, "status"), "the changes")
-        self.assertNotIn("invited", albums(self.ann, "show", "Trip"))
-
     def rights_and_the_budget(self):
         """Answers the picture that it leaves in the album."""
         ann, bob, picture = self.ann, self.bob, self.picture()
-        guid = albums(ann, "list").split()[-1]
-        self.assert_refused(bob, f"is the album of ann@example.com. If you mean that one, name it as {guid}.", "add", "Trip", picture)
-        self.assert_refused(bob, "only the album's owner adds photos", "add", guid, picture)
+        self.assert_refused(bob, "only the album's owner adds photos", "add", "Trip", picture)
         self.assert_refused(bob, "only its owner changes", "rename", "Trip", "Mine")
         self.assert_refused(bob, "only its owner deletes", "delete", "Trip")
-        self.assert_refused(bob, "is no GUID", "create", guid)
+        guid = albums(ann, "list").split()[-1]
+        trap = albums(bob, "create", guid)
+        albums(bob, "invite", trap, "ann@example.com")
+        wait_for(lambda: trap in albums(ann, "list"), "an invitation to an album that is called like another's GUID")
         albums(ann, "contributors", guid, "on")
+        albums(bob, "delete", trap)
         self.the_user_means_his_own_album()
-        albums(bob, "remove", albums(bob, "add", guid, picture))
+        albums(bob, "remove", albums(bob, "add", "Trip", picture))
 
         bob.tool("set", "server-bags", json.dumps({"0": {f"pictide-time-after-{when}": 0 for when in ("push", "foreground", "reset")}}))
         bob.tool("power", "--unplugged")
@@ -114,18 +95,17 @@ class Photos(unittest.TestCase):
         photo = albums(ann, "add", "Trip", picture)
         wait_for(lambda: "1 photo  (new)" in albums(bob, "list"), "the news")
         self.assertIn("0 to send and 1 to fetch", albums(bob, "status"))
-        self.assertEqual(Path(albums(bob, "show", "Trip").split()[2]).read_bytes(), picture.read_bytes())
+        self.assertEqual(Path(albums(bob, "show", "Trip").split()[1]).read_bytes(), picture.read_bytes())
         self.assertNotIn("(new)", albums(bob, "list"))
 
         bob.set_fact("wifi", False)
         self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
-        waiting = self.assert_refused(bob, "Queued", "add", guid, picture)
+        self.assert_refused(bob, "Queued", "add", "Trip", picture)
         albums(ann, "contributors", guid, "off")
         bob.set_fact("wifi", True)
         # The first was refused while somebody waited.
         refused = re.compile(r"\((.*)\) was refused: only the album's owner adds photos")
         wait_for(lambda: len(refused.findall(albums(bob, "status"))) == 2, "the second refusal")
-        self.assertIn(waiting, refused.findall(albums(bob, "status")))
         albums(bob, "remove", *refused.findall(albums(bob, "status")))
         self.assertNotIn("refused", albums(bob, "status"))
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
@@ -135,19 +115,13 @@ class Photos(unittest.TestCase):
 
     def the_user_means_his_own_album(self):
         ann, bob = self.ann, self.bob
-        for name in "Trip", "Sham":
-            albums(bob, "create", name)
-            albums(bob, "invite", name, "ann@example.com")
-        wait_for(lambda: albums(ann, "list").count("an invitation") == 2, "the invitations")
+        albums(bob, "request", "kMSGAModelAddAlbumFn", json.dumps({"kMSGAAlbumKey": {"GUID": "Trip", "name": "Trip"}}))
+        albums(bob, "invite", "Trip", "ann@example.com")
+        wait_for(lambda: "an invitation" in albums(ann, "list"), "an invitation to an album whose GUID is another's name")
         for answer in "accept", "leave":
             albums(ann, "remove", albums(ann, "add", "Trip", self.picture()))
             albums(ann, answer, "Trip")
-        self.assert_refused(ann, "is none that you have joined", "leave", "Sham")
-        albums(ann, "accept", "Sham")
-        self.assert_refused(ann, "is no open invitation", "reject", "Sham")
-        self.assert_refused(ann, "is the album of bob@example.com", "add", "Sham", self.picture())
-        for name in "Trip", "Sham":
-            albums(bob, "delete", name)
+        albums(bob, "delete", "Trip")
 
     def another_account_hides_no_failure(self):
         bob, album = self.bob, albums(self.bob, "create", "Shelved")

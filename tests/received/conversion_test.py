@@ -60,9 +60,9 @@ class Conversion(Beamers):
         said = self.send(self.desk.scratch / "live.stirpic", *(self.write(*file) for file in contents.items()))
         self.receiver.wait_for_output("Done. Added to Framehall", 2)
 
-        self.assertEqual(names_in(self.downloads), sorted(["IMG_7.jpg", "a.jpg", "a 2.jpg", "i _(x).jpg", "%d.jpg",
+        self.assertEqual(names_in(self.downloads), sorted(["IMG_7.jpg", "a.jpg", "a 2.jpg", "-i $(x).jpg", "%d.jpg",
                                                            "clip.mov", "live.stirpic", *as_they_are]))
-        for name in "IMG_7.jpg", "i _(x).jpg", "live.stirpic/live.jpg":
+        for name in "IMG_7.jpg", "-i $(x).jpg", "live.stirpic/live.jpg":
             self.assertEqual((self.downloads / name).read_bytes()[:3], b"\xff\xd8\xff")
         for name in "clip.mov", "live.stirpic/live.mov":
             self.assertEqual(codecs_of(self.downloads / name), ["h264", "aac"])

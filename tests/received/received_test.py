@@ -4,7 +4,6 @@ import hashlib
 import json
 import os
 import plistlib
-import shlex
 import signal
 import sys
 import time
@@ -71,14 +70,14 @@ class Files(Beamers):
         (self.library / "Photos").unlink()
         wait_for(is_listening)
         with Sender() as sender:
-            announced = {"FileName": "plain.jpg", "FileType": "image.jpeg", "FileQuelbPath": "./plain.jpg"}
+            announced = {"FileName": "plain", "FileType": "image.jpeg", "FileQuelbPath": "./plain"}
             sender.post("Ask", plistlib.dumps({"SenderID": "abcdef012345", "SenderComputerName": "Tester",
                                                "Items": [], "Files": [announced]}))
-            sender.post("Upload", cpio({"plain.jpg": b"photo"}), headers=["Connection: close"])
+            sender.post("Upload", cpio({"plain": b"photo"}), headers=["Connection: close"])
             self.assertEqual(sender.statuses(), [200, 200])
         self.receiver.wait_for_output("Added to Framehall")
-        self.assertEqual(names_in(self.library, "Photos/*/*"), ["plain.jpg"])
-        self.assert_saved(self.sofa, [*files, self.write("plain.jpg", "photo")])
+        self.assertEqual(names_in(self.library, "Photos/*/*"), ["plain"])
+        self.assert_saved(self.sofa, [*files, self.write("plain", "photo")])
 
     def test_a_kill_during_an_import_leaves_every_photo_and_only_whole_assets(self):
         photos = [self.write(f"{number}.jpg", os.urandom(2000)) for number in range(300)]
@@ -126,15 +125,14 @@ class Links(Beamers):
         (self.sofa.folder / "Library/Apps.plist").write_bytes(plistlib.dumps(apps))
         self.sofa.stop()
         self.sofa.start()
-        receiver = start_receiving(self.sofa)
+        receiver = start_receiving(self.sofa, "--yes")
 
         links[without_app] = ("pocketroamly", "Roamly")
-        receiver.type("y\n" * len(links))
         senders = [self.desk.spawn("beam", "send", link, "--to", "Sofa") for link in links if link.startswith("https")]
         self.send("-", input="".join(link + "\n" for link in links if not link.startswith("https")))
         self.assertEqual({sender.finish() for sender in senders}, {0})
         for link, (_, name) in links.items():
-            receiver.wait_for_output(f"Done. Received {shlex.quote(link)} ({name})\n")
+            receiver.wait_for_output(f"Done. Received {link} ({name})\n")
         self.assertCountEqual(opened.read_text().splitlines(), [f"{app} 1 {link}" for link, (app, _) in links.items()])
 
 
@@ -156,24 +154,16 @@ class Accounts(Beamers):
         self.assert_saved(self.sofa, files)
         wait_for(lambda: names_in(self.sofa.folder, "Library/Photos/*/*") == ["a.jpg", "b.jpg"], "the import")
 
+        receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         link = f"SharablePassword://ann:{SECRET}@example.org"
         words = "beam", "send", "--as", "com.velmar.Preferences", "--to"
-        declining = start_receiving(bob)
-        declining.type("n\n")
-        self.assertIn("Bob did not accept a password for example.org, but can read what was asked about.",
-                      self.desk.run(*words, "Bob", "-", input=link, check=False).stderr)
-        declining.send_signal(signal.SIGINT)
-        declining.finish()
-
-        receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         sent = self.desk.run(*words, "Bob", "-", input=link)
         receivers[0].wait_for_output("wants to send you a password for example.org.")
-        receivers[0].wait_for_output("Done. Saved in the keychain: `device keychain list` shows under which name.")
+        receivers[0].wait_for_output("Done. Saved in the keychain.")
         self.assertEqual(bob.tool("keychain", "read", "--service", "example.org", "--account", "ann"), SECRET)
 
-        refused = [self.desk.run(*words, "Stranger (not a contact)", "-", input=link, check=False),
-                   self.desk.run(*words, "Bob", link, check=False),
-                   self.desk.run(*words, "Stranger (not a contact)", "-", input=link.replace("SharableP", "SharabelP"), check=False)]
+        refused = [self.desk.run(*words, "Stranger", "-", input=link, check=False),
+                   self.desk.run(*words, "Bob", link, check=False)]
         self.assertNotIn(0, [run.returncode for run in refused])
         self.assertNotIn("wants to send", receivers[1].output())
         printed = [run.stdout + run.stderr for run in (sent, *refused)] + [each.output() for each in receivers]

@@ -12,7 +12,7 @@ import tempfile
 import unittest
 from pathlib import Path
 
-from device import BIN_DIR, LIMIT, Device, wait_for
+from device import BIN_DIR, Device, wait_for
 from window import ScreenReader, Window
 
 ROOT = Path(__file__).resolve().parents[2]
@@ -95,24 +95,6 @@ class WindowTest(ScreenTest):
                      "key", "Return", "sleep", 1.5, "type", "Ada")
         self.wait_until_shown("<Ada>")
 
-    def test_what_comes_by_itself_takes_no_focus_and_nothing_that_was_meant_for_something_else(self):
-        self.start_device(DISPLAY=self.start_display())
-        focus = self.xdotool("getwindowfocus")
-        self.phone.tool("open", "settings:page=WIFI")
-        self.window = wait_for(self.find_window, "the window")
-        self.catch_up()
-        self.assertEqual(self.xdotool("getwindowfocus"), focus)
-
-        self.focus_window()
-        self.xdotool("mousemove", "--window", self.window, *FIRST_BUTTON)
-        for busy in (["key", "--delay", 300, *["Tab", "Return"] * 10], ["click", "--delay", 300, "--repeat", 20, 1]):
-            user = subprocess.Popen(["xdotool", *map(str, busy)], env=self.phone.environment)
-            self.show_card()
-            self.assertEqual(user.wait(LIMIT), 0)
-            self.assertNotIn("Start button", self.phone.log())
-            self.phone.tool("ui", "dismiss")
-            wait_for(lambda: "Card" not in self.phone.tool("ui", "look"), "the card's end")
-
     def test_a_swipe_a_click_beside_and_closing_the_window(self):
         self.start_device(DISPLAY=self.start_display())
         self.phone.set_fact("less-motion", True)
@@ -152,7 +134,6 @@ class ScreenReaderTest(ScreenReader, ScreenTest):
 
         self.press_item("push button", "7")
         self.find("text", "1 of 4")
-        self.xdotool("sleep", 2)  # what a page says in its first second is no news
         self.phone.tool("ui", "type", "000")
         self.find("alert", "That code is wrong. Try again.")
         self.phone.tool("ui", "type", "7315")

@@ -3,12 +3,10 @@
 #include <fstream>
 
 #include "Daemon/flicket/sender/TestSender.h"
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/archive/TestArchives.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/conversion/FakeConverter.h"
 #include "platform/settings/ManagedFacts.h"
-#include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
 #include "tools/beam/Batch.h"
 #include "tools/beam/Command.h"
@@ -20,7 +18,6 @@ namespace {
 class BeamSend : public TestSender {
 protected:
     void beamSend(Arguments arguments) {
-        for (std::string& word : arguments) word = pathOfFileURL(word).value_or(word).native();
         arguments.insert(arguments.begin(), "send");
         const Task begin = std::get<Task>(parseBeamCommandLine(arguments));
         beam_ = &phone.client(builtManifest("com.velmar.beam"), [this, terminal = terminal_, begin] {
@@ -81,27 +78,6 @@ TEST_F(BeamSend, ALongNameIsTakenAsItIsShownToo) {
     EXPECT_EQ(receiver.count("/Upload"), 1u);
 }
 
-TEST_F(BeamSend, ContactsWhoseNamesBeginAlikeAreShownWhole) {
-    signIn("max@example.com");
-    for (const std::string address : {"alexander.smith@example.com", "alexander.smith@example.net"}) {
-        saveContact(
-            {.identifier = address, .givenName = "Alexander", .familyName = "Smith", .emailAddresses = {address}});
-        addScripted("Phone-" + address.substr(24), plainFlags, address);
-    }
-    beamSend({file, "--to", "Alexander Smith (alexander.smith@example..."});
-    expectOutput(3s,
-                 "1  'Alexander Smith (alexander.smith@example.com)'\n2  'Alexander Smith "
-                 "(alexander.smith@example.net)'\nTo whom? [1-2] ");
-}
-
-TEST_F(BeamSend, AMarkInADevicesOwnNameIsAnsweredByTheRealOne) {
-    sofa.answers["/Discover"].body =
-        *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, "Sofa (your own device)"}});
-    sofa.answers["/Ask"].held = true;
-    beamSend({file});
-    expectOutput(10s, "Asking Sofa (your own device) (not a contact) to accept a.txt (7 bytes).\n");
-}
-
 TEST_F(BeamSend, SaysThatTheConnectionIsLost) {
     sofa.readsUploads = false;
     beamSend({*makeFile("a.bin", testArchives::randomText(5'000'000)).as<std::string>()});
@@ -145,99 +121,34 @@ TEST_F(BeamSend, WhatWasNotOfferedIsNamed) {
 }
 
 TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
-    signIn("max@example.com");
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     saveContact({.identifier = "E", .givenName = "Eve", .emailAddresses = {"eve@example.com"}});
-    const auto& eve = addScripted("ANN", plainFlags, "eve@example.com");
+    auto &stranger = addScripted("Ann"), &eve = addScripted("ANN", plainFlags, "eve@example.com");
     beamSend({file, "--to", "ann"});
-    type("n");
-    expectOutput(10s, "Send to Eve? [y/n] n\nbeam: nothing was sent; --to Eve asks nothing\n");
-
-    const auto &stranger = addScripted("Ann"), &ann = addScripted("Phone", plainFlags, "ann@example.com");
-    beamSend({file, "--to", "ann"});
+    world.advance(10s);
+    auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
     world.advance(10s);
     EXPECT_EQ(stranger.count("/Ask") + eve.count("/Ask"), 0u);
     EXPECT_EQ(ann.count("/Upload"), 1u);
 }
 
-TEST_F(BeamSend, ACardThatIsCorrectedDuringTheQuestionCounts) {
-    signIn("max@example.com");
-    saveContact({.identifier = "C", .givenName = "Carl", .emailAddresses = {"eve@example.com"}});
-    const auto& eve = addScripted("Phone", plainFlags, "eve@example.com");
-    beamSend({file, "--to", "Phone"});
-    world.advance(10s);
-    saveContact({.identifier = "C", .givenName = "Carl", .emailAddresses = {"carl@example.com"}});
-    type("y");
+TEST_F(BeamSend, ToAStrangerWithAContactsNameItSendsOnlyAfterAQuestion) {
+    saveContact({.identifier = "S", .givenName = "Sofa"});
+    beamSend({file});
+    type("n");
     expectFailure(10s,
-                  "Send to Carl? [y/n] y\nYour contacts have changed meanwhile: send again.\nNot offered: a.txt\n");
-    EXPECT_EQ(eve.count("/Ask"), 0u);
-}
-
-TEST_F(BeamSend, WhoHasOnlyALaterAddressOfACardDoesNotGetWhatIsForItsName) {
-    signIn("max@example.com");
-    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com", "lee@example.com"}});
-    const auto& brother = addScripted("Brother", plainFlags, "lee@example.com");
-    beamSend({file, "--to", "Ann"});
-    expectFailure(
-        30s,
-        "Looking for devices nearby. Press Ctrl-C to end.\nbeam: found no device called Ann nearby, only 'Sofa "
-        "(not a contact)', 'Ann (lee@example.com)'. Is \"beam receive\" running there? If it is, a firewall may "
-        "block UDP 5353 or TCP 8770.\n");
-    beamSend({file, "--to", "Ann (lee@example.com)"});
-    world.advance(10s);
-    EXPECT_EQ(brother.count("/Upload"), 1u);
-}
-
-TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
-    signIn("max@example.com");
-    for (const Arguments& arguments : {Arguments{file}, {file, "--to", "Sofa"}, {"https://example.com/"}}) {
-        beamSend(arguments);
-        type(std::nullopt);
-        expectFailure(10s,
-                      "Send to Sofa (not a contact)? [y/n] \n"
-                      "beam: nothing was sent; --to 'Sofa (not a contact)' asks nothing\n");
-    }
-    EXPECT_EQ(sofa.count("/Ask"), 0u);
+                  "Only Sofa (not a contact) is near. Send there? [y/n] n\n"
+                  "beam: nothing was sent; --to \"Sofa (not a contact)\" names that device\n");
     beamSend({file, "--to", "Sofa (not a contact)"});
-    outputWithin(10s);
+    world.advance(10s);
     EXPECT_EQ(sofa.count("/Upload"), 1u);
-
-    addScripted("Twin");
-    beamSend({file});
-    type("sofa");
-    expectOutput(10s,
-                 "1  'Sofa (not a contact)'\n2  'Twin (not a contact)'\nTo whom? [1-2] sofa\n"
-                 "Send to Sofa (not a contact)? [y/n] ");
-}
-
-TEST_F(BeamSend, ASendThatWaitsForAContactEndsAtTheSignOut) {
-    signIn("max@example.com");
-    beamSend({file, "--to", "Bob"});
-    world.advance(3s);
-    *AccountServerBag(phone.device).setServer({});
-    addScripted("Bob");
-    expectFailure(3s, "beam: this device was signed out; send again\n");
-}
-
-TEST_F(BeamSend, ABlockedContactIsAStranger) {
-    signIn("max@example.com");
-    phone.run([] {
-        *ContactStore().save({.identifier = "M", .givenName = "Mal", .emailAddresses = {"mal@example.com"}},
-                             ContactStore::Blocked::yes);
-    });
-    addScripted("Bob", plainFlags, "mal@example.com");
-    beamSend({file});
-    expectOutput(3s, "1  'Sofa (not a contact)'\n2  'Bob (not a contact)'\nTo whom? [1-2] ");
-    type("2");
-    expectOutput(1s, "2\nSend to Bob (not a contact)? [y/n] ");
 }
 
 TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
-    signIn("max@example.com");
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     beamSend({file, "--to", "Sofa"});
     addScripted("sofa", plainFlags, "ann@example.com");
-    expectOutput(2s, "1  'Sofa (not a contact)'\n2  Ann\nTo whom? [1-2] ");
+    expectOutput(2s, "1  Sofa (not a contact)\n2  Ann\nTo whom? [1-2] ");
 }
 
 TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
@@ -251,20 +162,16 @@ TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
         beamSend({file, "--to", name});
         EXPECT_TRUE(outputWithin(10s).ends_with(" has a.txt (7 bytes in 1 second).\n"));
     };
-    // It may have been lost, and renamed like her.
-    beamSend({file, "--to", "ann"});
-    type("y");
-    EXPECT_TRUE(outputWithin(10s).starts_with("Send to ANN (your own device)? [y/n] y\n"));
+    sendTo("ann");
     EXPECT_EQ(own.count("/Upload"), 1u);
 
     const auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
     for (const std::size_t round : {1, 2}) {
         beamSend({file, "--to", "Ann"});
         type(std::nullopt);
-        expectFailure(
-            10s,
-            "1  'ANN (your own device)'\n2  'Ann (contact)'\nTo whom? [1-2] \nbeam: several devices are called "
-            "Ann; name one with --to 'ANN (your own device)' or --to 'Ann (contact)'\n");
+        expectFailure(10s,
+                      "1  ANN (your own device)\n2  Ann (contact)\nTo whom? [1-2] \nbeam: several devices are called "
+                      "Ann; name one with --to \"ANN (your own device)\" or --to \"Ann (contact)\"\n");
         sendTo("Ann (your own device)");
         sendTo("ann (Contact)");
         EXPECT_EQ(own.count("/Upload"), 1 + round);
@@ -274,34 +181,17 @@ TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
         saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});
         phone.run([] { *ContactStore().setMeCard("M"); });
     }
-    phone.run([] { *ContactStore().save({.identifier = "A", .givenName = "Ann"}); });
-    beamSend({file, "--to", "Ann"});
-    type("n");
-    expectFailure(3s, "Send to Max (Model)? [y/n] n\nbeam: nothing was sent; --to 'Max (Model)' asks nothing\n");
-    sendTo("Max");
     EXPECT_EQ(stranger.count("/Ask") + pretender.count("/Ask"), 0u);
 }
 
-TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactWithAnAddressGetsNothingWithoutAQuestion) {
-    signIn("max@example.com");
-    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
-    addScripted("Lost", plainFlags, "max@example.com").answers["/Discover"].body =
-        *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, "Ann (ann@example.com)"}});
-    beamSend({file, "--to", "Ann (ann@example.com)"});
-    expectOutput(10s, "Send to Ann (ann@example.com) (your own device)? [y/n] ");
-}
-
-TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevicesAndRunsNothingWhenItIsPasted) {
+TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevices) {
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     auto &first = addScripted("Phone", plainFlags, "ann@example.com"),
-         &second = addScripted("Pad`id`", plainFlags, "ann@example.com");
-    beamSend({file, "--to", "Pad`id`"});
-    type("y");
-    EXPECT_TRUE(outputWithin(10s).starts_with("Send to Ann (Pad_id_)? [y/n] y\n"));
-    beamSend({file, "--to", "Ann (Pad_id_)"});
+         &second = addScripted("Pad", plainFlags, "ann@example.com");
+    beamSend({file, "--to", "Pad"});
     world.advance(10s);
     EXPECT_EQ(first.count("/Ask"), 0u);
-    EXPECT_EQ(second.count("/Upload"), 2u);
+    EXPECT_EQ(second.count("/Upload"), 1u);
 }
 
 TEST_F(BeamSend, StrangersWithHugeNamesHideNobody) {
@@ -320,16 +210,6 @@ TEST(Batches, HoldNoMoreItemsThanOneOfferCanName) {
     std::vector<std::size_t> sizes;
     for (const Batch& batch : batches) sizes.push_back(batch.links.size());
     EXPECT_EQ(sizes, (std::vector<std::size_t>{4000, 1, 1}));
-}
-
-TEST_F(BeamSend, NoLinkLeadsToAFile) {
-    std::filesystem::create_directories(files / "https:/maps.example");
-    const Path before = std::filesystem::current_path();
-    std::filesystem::current_path(files);
-    EXPECT_EQ((*batchesOf({"https://maps.example/../../a.txt"}))[0].files.size(), 0u);
-    EXPECT_EQ((*batchesOf({"a.txt"}))[0].files.size(), 1u);
-    EXPECT_FALSE(batchesOf({"file:///etc/hostname"})) << "others' lists of links may have one";
-    std::filesystem::current_path(before);
 }
 
 TEST_F(BeamSend, ManyLongNamesGoInOffersThatAReceiverTakes) {
@@ -364,7 +244,7 @@ TEST_F(BeamSend, WhatCannotBeSentOfAFolderKeepsNothingElseBack) {
     answer(sofa, "/Ask");
     expectFailure(0s,
                   "Asking Sofa to accept trip (0 bytes).\nSofa accepted.\n"
-                  "Sofa has only a part of trip. 1 item could not be sent: trip/pipe\n" +
+                  "Sofa has only a part of trip. 1 item could not be read: trip/pipe\n" +
                       asking + "Sofa did not accept a.txt.\n");
 }
 
@@ -425,7 +305,7 @@ TEST_F(BeamSend, WhatTheDaemonLeftOutIsNamedThoughItIsBack) {
     expectFailure(2s,
                   "Asking Sofa to accept 8 items (7 bytes).\nSofa accepted.\n"
                   "25 % sent, 0 seconds left\n50 % sent, 0 seconds left\n75 % sent, 0 seconds left\n"
-                  "Sofa has only a part of 8 items. 7 items could not be sent: "
+                  "Sofa has only a part of 8 items. 7 items could not be read: "
                   "b.txt, c.txt, d.txt, e.txt, f.txt and 2 more\n");
 }
 

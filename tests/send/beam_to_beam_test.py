@@ -14,24 +14,24 @@ from isolation import enter_own_network
 class BeamToBeam(unittest.TestCase):
     def test_a_declined_send_one_on_a_terminal_and_one_of_several_kinds(self):
         with Device("desk", facts={"name": "Desk"}) as desk, Device("sofa", facts={"name": "Sofa"}) as sofa:
-            trip = desk.scratch / "trip with Bob, who wants to send you more of it later"
+            trip = desk.scratch / "trip"
             (trip / "empty").mkdir(parents=True)
             (trip / "movie.mp4").write_bytes(os.urandom(50_000_000))
             receiver = sofa.spawn("beam", "receive")
             receiver.type("n\ny\ny\ny\n")
 
             declined = desk.run("beam", "send", trip, check=False)
-            self.assertEqual((declined.returncode, declined.stderr), (1, f"Sofa did not accept {trip.name}.\n"))
+            self.assertEqual((declined.returncode, declined.stderr), (1, "Sofa did not accept trip.\n"))
 
             screen, terminal = pty.openpty()
             desk.run("beam", "send", trip, "--to", "Sofa", capture_output=False, stdout=terminal)
             os.close(terminal)
             with open(screen, "rb", buffering=0) as shown:
                 self.assertRegex(shown.read(65536).decode(),
-                                 rf"Asking Sofa to accept {trip.name} \(50\r\n  \| MB\)\.\r\nSofa accepted\.\r\n"
-                                 r"(\d+ % sent, \d+ seconds? left\r\033\[K)+Done\. Sofa has trip with Bob")
+                                 r"Asking Sofa to accept trip \(50 MB\)\.\r\nSofa accepted\.\r\n"
+                                 r"(\d+ % sent, \d+ seconds? left\r\033\[K)+Done\. Sofa has trip \(50 MB in ")
             receiver.wait_for_output("Done. Saved as")
-            subprocess.run(["diff", "-r", trip, sofa.folder / "Downloads" / trip.name], check=True)
+            subprocess.run(["diff", "-r", trip, sofa.folder / "Downloads/trip"], check=True)
 
             names = ["a.jpg", "b.pdf", "c.mp4"]
             for name in names:
@@ -60,7 +60,7 @@ class BeamToBeam(unittest.TestCase):
 
             sent = desk.run("beam", "send", trip, home / "bob/a.txt", home / "cy/b.txt", check=False)
             self.assertEqual(sent.returncode, 1)
-            self.assertRegex(sent.stderr, r"^Sofa has only a part of trip\. 3 items could not be sent: trip/\S+, trip/\S+, trip/\S+\n$")
+            self.assertRegex(sent.stderr, r"^Sofa has only a part of trip\. 3 items could not be read: trip/\S+, trip/\S+, trip/\S+\n$")
             self.assertRegex(sent.stdout.splitlines()[-1], r"^Done\. Sofa has 2 items ")
             downloads = sofa.folder / "Downloads"
             wait_for(lambda: (downloads / "a.txt").exists() and (downloads / "b.txt").exists())

@@ -90,7 +90,7 @@ class ForeignReceiver(unittest.TestCase):
         stored = []
         for upload in self.modern.received("/Upload"):
             self.assertEqual(upload.headers["Content-Type"], "application/x-blockzip")
-            self.assertIn("Expect", upload.headers)  # so nothing was sent before the answer
+            self.assertNotIn("Expect", upload.headers)
             blocks, flags = zip(*blockzip_blocks(upload.body))
             subprocess.run(["cpio", "-id", "--quiet"], input=b"".join(blocks), cwd=copy, check=True)
             stored.append(flags)
@@ -132,8 +132,8 @@ class ForeignReceiver(unittest.TestCase):
 
     def test_the_list_tells_who_comes_and_goes(self):
         with published_receiver(self.folder, "Guest\033", "abcdef012347", PLAIN):
-            self.listing.wait_for_output("'Guest ' is here")
-        self.listing.wait_for_output("'Guest ' has gone")
+            self.listing.wait_for_output("Guest  is here")
+        self.listing.wait_for_output("Guest  has gone")
         self.assertRegex(self.listing.output(), r"^Looking for devices nearby\. Press Ctrl-C to end\.\n\d\d:\d\d:\d\d  \w+ is here\n")
 
 

@@ -105,10 +105,10 @@ SimulatedThing AgentWorld::simulate(const AgentDevice& near, Arguments arguments
     }
     const things::Kind& kind = **things::kindNamed(arguments.front());
     const std::string name = takeOption(arguments, "--name").value_or(std::string(kind.usualName));
-    const auto asNearDevice = [&device = near.device](const std::function<Result<void>()>& task) {
+    const auto enterAsPaired = [&device = near.device](const std::vector<bluetooth::PairedThing>& things) {
         device.run([&] {
             const testDisk::Spared spared;
-            *task();
+            for (const bluetooth::PairedThing& thing : things) *bluetooth::PairedThings().add(thing);
         });
         return Result<void>();
     };
@@ -116,7 +116,7 @@ SimulatedThing AgentWorld::simulate(const AgentDevice& near, Arguments arguments
     thing.program.run([&] {
         Program::current().publish<Terminal>(thing.terminal);
         const auto simulation = std::make_shared<things::Simulation>(
-            things::Body::Setting{name, idOf(near.device), asNearDevice, signThingIn});
+            things::Body::Setting{name, idOf(near.device), enterAsPaired, signThingIn});
         Program::current().publish<things::Simulation>(simulation);
         *simulation->start(kind, {arguments.begin() + 1, arguments.end()});
     });

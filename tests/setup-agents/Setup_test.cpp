@@ -317,6 +317,7 @@ TEST_F(SetupAgent, RetriggerTakesTheLastPhone) {
     const HeldCard card = phone.takeCard();
     EXPECT_EQ(card.mainController, phoneCard);
     EXPECT_EQ(card.userInfo.get("name", ""), "New Phone");
+    EXPECT_TRUE(card.userInfo.get("autoStart", false));
     EXPECT_EQ(card.userInfo.get("triggerSecs", 0.0), 6);
 }
 
@@ -353,7 +354,7 @@ TEST_F(SetupAgent, TestWordsChooseTheDeviceByTheirOption) {
         {"qraui-keychain", "0B", "QRASetupMainController"},
         {"pwui-long", "07", "PasswordSharingViewControllerProxy", {{"nw", "WiFiNetwork"}}},
         {"rpui-badwifi", "04", "RepairMainController", {{"name", "Living Room"}}},
-        {"quolmui-fail", "02", phoneCard, {{"deviceClassCode", 3u}}},
+        {"quolmui-fail", "02", phoneCard, {{"deviceClassCode", 3u}, {"autoStart", false}}},
         {"wsui", "01", watchCard, {{"advertisingName", "WATCH001"}}},
     };
     for (const Case& c : cases) {

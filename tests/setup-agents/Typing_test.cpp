@@ -168,18 +168,6 @@ TEST_F(Typing, TheNewestFieldHasTheFocusAndOutlastsARestartOfConveyd) {
     EXPECT_THAT(older.takeEvents(), ElementsAre("ada", "ada!"));
 }
 
-TEST_F(Typing, WhatIsUnderWayWhenTheFocusMovesReachesNoField) {
-    Field search = addField(box), secret = addField(box, {.secureTextEntry = true});
-    Keyboard keyboard = addKeyboard(phone, box);
-    keyboard.run([](TestKeyboard& typist) { typist.type("pass"); });
-    keyboard.program->run([&] { keyboard.object->type("word"); });
-    secret.kill();
-    world.settle();
-    keyboard.run([](TestKeyboard& typist) { typist.type("films"); });
-    EXPECT_THAT(secret.takeEvents(), ElementsAre("pass"));
-    EXPECT_THAT(search.takeEvents(), ElementsAre("films"));
-}
-
 TEST_F(Typing, TheEchoEatsNoLetterOfAQuickTypistOrOfALongText) {
     Field field = addField(box);
     Keyboard keyboard = addKeyboard(phone, box);

@@ -100,19 +100,20 @@ class RemoteInput(unittest.TestCase):
         pick(box, "first-planted-password")
 
         wait_for(lambda: self.prompt()["identifier"] != info["deviceIdentifier"], "the second box's prompt")
-        self.assertEqual(self.prompt()["subtitle"], "")  # or it could name its PIN as that of another
+        self.assertEqual(self.prompt()["title"], "Second")
         self.assertNotIn("got", second.output())
         second.type("cancel\n")
         self.wait_for_no_prompt()
 
-        # What still asks is offered anew.
+        # The pairing outlasts both sides, and what still asks is offered anew.
         box.kill()
         box = self.simulate("tv-box", "--ask-password", "https://films.example")
         before = self.prompt()["userInfo"]["sessionID"]
         phone.signal(CONVEYD, signal.SIGKILL)
         wait_for(lambda: self.prompt()["userInfo"]["sessionID"] != before, "a new prompt")
-        self.enter_pin(phone.spawn("probe+", "open-prompt", info["deviceIdentifier"]), box)
+        self.assertEqual(phone.run("probe+", "open-prompt", info["deviceIdentifier"]).stdout, "paired\n")
         pick(box, "second-planted-password")
+        self.assertNotIn("PIN", box.output())
         self.wait_for_no_prompt()
 
     def test_pairing_by_pin(self):
@@ -120,9 +121,6 @@ class RemoteInput(unittest.TestCase):
         peer = uuid.UUID(bytes=hashlib.sha256(b"TV Box").digest()[:16])
         self.enter_pin(self.phone.spawn("probe+", "pin-pair", peer), box)
         box.wait_for_output("is paired with Phone")
-        box.kill()
-        self.phone.spawn("air", "advertise", "TV Box", 16, "activity=7")
-        wait_for(lambda: re.search(r"^'TV Box' +paired +-", self.phone.tool("nearby"), re.M), "the paired box")
 
     def test_typing(self):
         phone = self.phone
@@ -130,7 +128,7 @@ class RemoteInput(unittest.TestCase):
         wait_until_listed(phone, box)
         wait_until_listed(box, phone)
         field = box.spawn("device", "field", "--secure", "--keys", "--prompt", "Password", "--title", "Sign in")
-        self.assertEqual((self.prompt()["title"], self.prompt()["subtitle"]), ("Keyboard for TV Box", "Box"))
+        self.assertEqual(self.prompt()["title"], "Box")
         peer = self.prompt()["userInfo"]["deviceIdentifier"]
 
         stranger = self.add("Stranger", {}).spawn("probe+", "keyboard", peer)
@@ -139,15 +137,15 @@ class RemoteInput(unittest.TestCase):
 
         keyboard = phone.spawn("probe+", "keyboard", peer)
         keyboard.wait_for_output('began: prompt "Password", title "Sign in", keyboard 0, secure, text ""')
-        wait_for(lambda: self.prompt()["body"] == "Sign in: Password", "the field's prompt in the notification")
+        wait_for(lambda: self.prompt()["body"] == "Password", "the field's prompt in the notification")
         secret = "typed-planted-secret" * 10
         texts = [secret[:length] for length in range(1, 201)]
         keyboard.type("".join(f"type {text}\n" for text in texts))
-        keyboard.wait_for_output(f'text "{"*" * len(secret)}"')
+        keyboard.wait_for_output(f'text "{secret}"')
         self.assertEqual(re.findall(r'text "(.*)"', field.output()), texts)
 
         field.type("local\n")
-        keyboard.wait_for_output('text "*****"')
+        keyboard.wait_for_output('text "local"')
         keyboard.type("clear\ninsert Zoë\nbackspace\nset x\ncommit\n")
         self.assertEqual(field.finish(), 0)
         keys = field.output().partition('text "local"\n')[2]

@@ -98,8 +98,8 @@ class SetupAgents(AmongThings):
     def test_wifi_password(self):
         phone = self.phone = self.add("Phone", facts={**SOURCE, "name": "IEEE"})
         phone.stop()  # so that the contacts are there when it first hashes them
-        phone.tool("contacts", "set", "sam", "--name", "Sam", "--email", "sam@example.com")
-        phone.tool("contacts", "set", "eve", "--name", "Eve", "--email", "eve@example.com", "--blocked")
+        phone.tool("contacts", "set", "sam", "--email", "sam@example.com")
+        phone.tool("contacts", "set", "eve", "--email", "eve@example.com", "--blocked")
         phone.start()
         phone.wait_for_log("[daemon] Started", 2)
         phone.run("hotspot", "remember", "Cabin", input="open sesame")

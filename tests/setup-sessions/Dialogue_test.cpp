@@ -262,9 +262,6 @@ TEST_F(SetupSessions, APeerThatProvesNothingLearnsNothing) {
 
     answers = true;
     EXPECT_EQ(allHeard(setUp(asThing, Kind::speaker)), "40 50 60 30");
-    stranger.setFact(facts::accountName, kim);  // its word is no code
-    world.advance(5s);
-    EXPECT_EQ(allHeard(setUp(asThing, Kind::speaker)), "40 50 60 30");
     EXPECT_THAT(requests,
                 Not(testing::AnyOf(HasSubstr("kim"), HasSubstr("Cabin"), HasSubstr("Home"), HasSubstr("en-"))));
 }

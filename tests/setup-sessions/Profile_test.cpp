@@ -1,7 +1,5 @@
 #include "tests/setup-sessions/SessionWorld.h"
 #include "vuvidir/SFDeviceDiscovery.h"
-#include "vuvidir/nearby/StoredKeys.h"
-#include "vuvidir/setup/SFSystemService.h"
 #include "vuvidir/setup/SFSystemSession.h"
 
 namespace {
@@ -55,24 +53,7 @@ TEST_F(Profiles, WhatCannotBeKeptIsAnError) {
     EXPECT_THAT(sendRaw(phone.device, ready.identifier, SFServiceIdentifierSystem,
                         {piece(SFProfileSizeMax + 1, 0), piece(3, 0), piece(12, 0), piece(12, 8)}),
                 testing::ElementsAre(testing::Ne(0), testing::Ne(0), 0, testing::Ne(0)));
-
-    // Whoever has only copied the identifier of a paired thing lacks its key.
-    const Bytes otherKey(nearby::sessionKeySize);
-    phone.device.run([&] { *nearby::storePairing(Device::current(), ready.identifier, "", otherKey); });
-    EXPECT_THAT(install(ready.identifier, Bytes(9)), testing::ElementsAre(kSFStatusNotProven));
     EXPECT_EQ(savedBy(ready), Dictionary());
-}
-
-TEST_F(Profiles, ABoxThatSaysItIsOfTheAccountGetsNoneWithoutAKey) {
-    AgentDevice& box = addAgents("Box", {"tv-box", kim});
-    bool kept = false;
-    box.app.run([&] {
-        const auto keep = [&](const Bytes&) { return kept = true, Result<void>(); };
-        box.app.keep(std::make_unique<SFSystemService>(keep))->activateWithCompletion({});
-    });
-    world.advance(5s);
-    EXPECT_THAT(install(bluetoothIDOf(box.device), Bytes(9)), testing::ElementsAre(kSFStatusNotProven));
-    EXPECT_FALSE(kept);
 }
 
 }  // namespace

@@ -28,9 +28,9 @@ class Window:
         self.xdotool("windowfocus", "--sync", self.window)
 
     def repeat_until_logged(self, text, *command):
-        """For input to what has just come by itself, which takes none at first. It does no harm twice."""
+        """For input that may come before the window has caught up with the screen, and does no harm twice."""
         def logged():
-            self.xdotool("sleep", 1.1, *command, "sleep", 0.3)
+            self.xdotool(*command, "sleep", 0.5)
             return text in self.phone.log()
 
         wait_for(logged, f"{text!r} in the log")

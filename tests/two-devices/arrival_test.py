@@ -17,6 +17,7 @@ def mixed_folder(device):
     (folder / "empty").mkdir()
     (folder / "nothing").touch()
     (folder / "diary.txt").write_text("Rain again.\n" * 100_000)
+    (folder / "latest").symlink_to("diary.txt")
     return folder
 
 
@@ -36,7 +37,7 @@ class PeerToPeer(BeamingTest):
         folder = mixed_folder(desk)
         sender = desk.spawn("beam", "send", folder)
         receiver.wait_for_output(f"Desk wants to send you {folder.name} (folder, 4.3 MB). Accept? [y/n]")
-        self.assertNotIn("Flicket received upload request", sofa.log())  # nothing leaves before the answer
+        sofa.wait_for_log("Flicket received upload request")  # pipelined: it has not waited for the answer
         self.assertFalse((sofa.folder / "Downloads" / folder.name).exists())
         receiver.type("y\n")
         self.assert_ends(sender, 0, f"^Done. Sofa has {folder.name} ")
@@ -128,12 +129,11 @@ class OneMachine(BeamingTest):
         desk, sofa, shed = map(self.start_device, ["Desk", "Sofa", "Shed"])
         receiver, bystander = start_receiving(sofa, "--yes"), start_receiving(shed, "--yes")
         items = [mixed_folder(desk), random_file(desk, "trip.mp4", MIB), random_file(desk, "empty.txt", 0)]
-        sender = desk.spawn("beam", "send", *items, "--to", "Sofa")
+        sender = desk.spawn("beam", "send", *items, "https://example.com/page", "--to", "Sofa")
         self.assert_ends(sender, 0, "^Done. Sofa has ")
         for item in items:
             self.assert_arrives(item, sofa.folder / "Downloads")
-        self.assert_ends(desk.spawn("beam", "send", "https://example.com/page", "--to", "Sofa"), 1, "^Sofa did not accept ")
-        receiver.wait_for_output("Not opened without your own yes: https://example.com/page")
+        receiver.wait_for_output("https://example.com/page")
         self.assertNotIn("Desk", bystander.output())
 
     def test_ones_own_device_does_not_ask(self):
@@ -155,20 +155,18 @@ class OneMachine(BeamingTest):
         sofa.tool("contacts", "set", "ann", "--name", "Ann", "--email", "ann@example.com")
         start_receiving(sofa, "--yes")
         listing = desk.spawn("beam", "list")
-        listing.wait_for_output("'Sofa (not a contact)' is here")
+        listing.wait_for_output("Sofa is here")
         sofa.set_fact("name", "Kitchen")
-        listing.wait_for_output("'Kitchen (not a contact)' is here")
-        self.assertIn("'Sofa (not a contact)' has gone", listing.output())
+        listing.wait_for_output("Kitchen is here")
+        self.assertIn("Sofa has gone", listing.output())
 
         file = random_file(desk, "trip.mp4", MIB)
-        self.assert_ends(desk.spawn("beam", "send", file, "--to", "Kitchen (not a contact)"), 0, "^Done. Kitchen ")
+        self.assert_ends(desk.spawn("beam", "send", file, "--to", "Kitchen"), 0, "^Done. Kitchen has trip.mp4 ")
         sender = desk.spawn("beam", "send", file, "--to", "Bob")
         sender.wait_for_output("Looking for devices nearby")
         desk.tool("contacts", "set", "bob", "--name", "Bob", "--email", "bob@example.com")
         self.assert_ends(sender, 0, "^Done. Bob has trip.mp4 ")
         listing.wait_for_output("Bob is here")
-        desk.tool("contacts", "set", "other", "--name", "Bob", "--email", "bob@friend.example")
-        listing.wait_for_output("'Bob (bob@example.com)' is here")
 
     def test_contacts_only(self):
         server = self.enterContext(AccountServer())
@@ -178,7 +176,7 @@ class OneMachine(BeamingTest):
             server.sign_in(device, f"{name}@example.com")
         sofa.tool("contacts", "set", "ann", "--name", "Ann", "--email", "Ann@Example.com")
         for device in desk, shed:
-            device.tool("contacts", "set", "bob", "--name", "Bob", "--phone", "+1 (555) 010-0002")
+            device.tool("contacts", "set", "bob", "--name", "Bob", "--phone", "(555) 010-0002")
         receiver = sofa.spawn("beam", "receive", "--from-contacts")
         receiver.wait_for_output("Press Ctrl-C to end.")
         stranger = shed.spawn("beam", "list")
@@ -194,7 +192,7 @@ class OneMachine(BeamingTest):
 
         receiver.terminate()
         start_receiving(sofa)
-        stranger.wait_for_output("'Sofa (not a contact)' is here")
+        stranger.wait_for_output("Sofa is here")
 
 
 class NewUsers(BeamingTest):

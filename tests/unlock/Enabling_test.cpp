@@ -79,7 +79,7 @@ TEST_F(Enabling, AFailureTurnsAWorkingUnlockOff) {
         {"phone without passcode",
          withPhone([&] { phone.setPasscode(""); }, [&] { phone.setPasscode("new"); }),
          108,
-         {2, 1002, 101}},
+         {1002, 101}},
         {"phone that never had one",
          withPhone([&] { phone.becomeNew(); }, [&] { phone.setPasscode("new"); }),
          108,
@@ -402,17 +402,6 @@ TEST_F(Enabling, EachWatchHasItsOwnSecretAndOnlyTheActiveOneOpens) {
     ASSERT_FALSE(changePairing(phone.device, second.device, &pairing::Control::remove));
     EXPECT_EQ(phone.escrowSecrets(), 1);
     EXPECT_TRUE(cycle());
-}
-
-TEST_F(Enabling, EndsForAllWatchesOnThePhoneAlsoForOneThatBecomesActiveLater) {
-    enable();
-    UnlockingDevice& second = add("Second", {"watch"});
-    ASSERT_FALSE(pair(phone.device, second.device));
-    EXPECT_TRUE(phone.disable()->flag);
-    EXPECT_EQ(phone.escrowSecrets(), 0);
-    ASSERT_FALSE(changePairing(phone.device, second.device, &pairing::Control::remove));
-    EXPECT_FALSE(cycle());
-    expectBothOff();
 }
 
 TEST_F(Enabling, TheLateFailureOfASendToAFormerWatchLeavesTheActiveOneOn) {

@@ -136,6 +136,13 @@ TEST_F(Unlocking, APhoneThatIsLockedAgainMakesNoToken) {
     EXPECT_TRUE(cycle());
 }
 
+TEST_F(Unlocking, APhoneWithoutPasscodeStopsBeingAKey) {
+    phone.setPasscode("");
+    EXPECT_FALSE(cycle());
+    expectBothOff();
+    EXPECT_FALSE(exists(phone.keyFile()));
+}
+
 TEST_F(Unlocking, AReplayOpensNothingAndStartsNothing) {
     ASSERT_TRUE(cycle());
     const auto recorded = takeMessages();
@@ -225,11 +232,7 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     const struct {
         const char *before, *after;
         bool locks;
-    } cases[] = {{"on", "undetected", false},
-                 {"undetected", "on", true},
-                 {"undetected", "off", true},
-                 {"off", "on", false},
-                 {"on", "off", true}};
+    } cases[] = {{"on", "undetected", false}, {"undetected", "off", false}, {"off", "on", false}, {"on", "off", true}};
     for (const auto& each : cases) {
         SCOPED_TRACE(std::string(each.before) + " " + each.after);
         watch.device.setFact(facts::wrist, each.before);
@@ -247,10 +250,6 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     world.settle();
     EXPECT_TRUE(watch.isLocked()) << "also when conveyd was away";
     watch.unlock();
-    watch.device.setFact(facts::wrist, "on");
-    watch.device.reboot([&] { *Facts(watch.device.device).set(facts::wrist, "off"); });
-    EXPECT_TRUE(watch.isLocked()) << "also when the watch was off";
-    watch.unlock();
     watch.daemon.restart();
     world.settle();
     EXPECT_FALSE(watch.isLocked());
@@ -258,14 +257,6 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     watch.becomeNew();
     watch.device.setFact(facts::wrist, "off");
     EXPECT_FALSE(watch.isLocked()) << "nobody could open it again";
-}
-
-TEST_F(Unlocking, AWatchLocksWhenItsPhoneTurnsUnlockingOff) {
-    for (const bool isOn : {true, false}) {
-        watch.unlock();
-        phone.disable();
-        EXPECT_EQ(watch.isLocked(), isOn);
-    }
 }
 
 TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
@@ -300,14 +291,9 @@ TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
 }
 
 TEST_F(Unlocking, APhoneWithoutAPasscodeIsNoKey) {
-    for (const char* next : {"", "its finder's"}) {
-        phone.setPasscode("");
-        phone.setPasscode(next);
-        EXPECT_FALSE(cycle());
-        expectBothOff();
-        phone.setPasscode("mine");
-        enable();
-    }
+    phone.becomeNew();
+    EXPECT_FALSE(cycle());
+    expectBothOff();
 }
 
 TEST_F(Unlocking, TheWatchReportsEachLockingOnce) {

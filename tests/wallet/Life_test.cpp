@@ -83,7 +83,7 @@ TEST_F(Life, AfterAFetchTheStackComesWithTheReload) {
     world.advance(349ms);
     EXPECT_FALSE(screen.shows("Wallet"));
     world.advance(1ms);
-    EXPECT_EQ(top(), "Start: Wallet | Ferry | Ticket");
+    EXPECT_EQ(top(), "Start: Wallet | Ferry | Pass");
     EXPECT_EQ(send({Event::fetch}), "new data");
     EXPECT_EQ(screen.topPage(), "Start");
 }
@@ -125,11 +125,11 @@ TEST_F(Life, ALongStackShowsFiftyAtATime) {
     addTickets(51);
     bringToFront();
     screen.savePage("long");
-    EXPECT_THAT(top(), StartsWith("Start: Wallet | 1 to 50 of 51 | Ticket 1 | Ticket | Ticket 2 |"));
+    EXPECT_THAT(top(), StartsWith("Start: Wallet | 1 to 50 of 51 | Ticket 1 | Pass | Ticket 2 |"));
     tap("Next");
-    EXPECT_EQ(top(), "Start: Wallet | 51 to 51 of 51 | Ticket 51 | Ticket");
+    EXPECT_EQ(top(), "Start: Wallet | 51 to 51 of 51 | Ticket 51 | Pass");
     tap("Ticket 51");
-    EXPECT_EQ(top(), "Pass: Ticket 51 | Ticket");
+    EXPECT_EQ(top(), "Pass: Ticket 51");
 }
 
 TEST(WithoutTheProgram, APassOpensByDoingNothing) {

@@ -19,7 +19,6 @@ struct Routes : testing::Test, WalletWorld {
                                                .currencyCode = "USD",
                                                .transactionDate = {1.8e9},
                                                .merchantName = name,
-                                               .merchantPlace = {.postalAddress = "1 High Street"},
                                                .questions = {{1, {"yes"}}}});
         });
         phone.setFact(facts::paymentProducts, Array{Dictionary{{"name", "Blue card"}, {"featureIdentifier", 2}},
@@ -44,7 +43,7 @@ TEST_F(Routes, EachLinkShowsItsPageOrIsLoggedOnce) {
     const Case cases[] = {
         {w + "pass-update/N%2F1", "Screen: A pass was updated | Identifier | N/1"},
         {w + "pass-update/a/b"},
-        {"carrelet://pass/" + ticket, "Pass: Concert | Ticket · Town Hall | Row | 12 | Doors open | 19:30"},
+        {"carrelet://pass/" + ticket, "Pass: Concert | Town Hall | Row | 12 | Doors open | 19:30"},
         {pass + "/", "Pass: Concert"},
         {w + "wallet.velmar.com/velmar-card/pass/" + ticket, "Pass: Concert"},
         {"https://wallet.velmar.com/velmar-card/pass/" + ticket},
@@ -53,14 +52,14 @@ TEST_F(Routes, EachLinkShowsItsPageOrIsLoggedOnce) {
         {w + "pass/%zz"},
         {pass + "?a=%"},
         {pass + "/Details"},
-        {pass + "/details", "PassDetails: Details | Concert | Ticket | Issued by | Town Hall | Row | 12"},
+        {pass + "/details", "PassDetails: Details | Concert | Pass | Issued by | Town Hall | Row | 12"},
         {pass + "/add-value", "Screen: Add money | Card | Concert"},
         {pass + "/renew", "Screen: Renew this pass | Card | Concert"},
-        {pass + "/keep-ready", "Pass: Concert | Ticket · Town Hall | This pass can stay ready"},
+        {pass + "/keep-ready", "Pass: Concert | Town Hall | This pass can stay ready"},
         {pass + "/express", "Screen: Use without unlocking | Card | Concert | This"},
         {pass + "/express?market=&market=b", "Screen: Use without unlocking | Card | Concert | Market | Not named"},
-        {w + "transaction?id=&service=bank%2FC&id=B", "Transaction: $42.00 | “Corner Shop” | Card | Everyday"},
-        {w + "transaction?other=C&id=B&service=bank%2FC", "Transaction: $42.00 | “Bakery”"},
+        {w + "transaction?id=&service=bank%2FC&id=B", "Transaction: $42.00 | Corner Shop | Card | Everyday"},
+        {w + "transaction?other=C&id=B&service=bank%2FC", "Transaction: $42.00 | Bakery"},
         {w + "transaction?id"},
         {w + "automatic-presentation/" + ticket, "Screen: Show automatically | Card | Concert"},
         {w + "automatic-presentation"},
@@ -81,8 +80,8 @@ TEST_F(Routes, EachLinkShowsItsPageOrIsLoggedOnce) {
         {w + "payment-details/" + credit + "?reference=a&reference=b&reference=",
          "Screen: Payment details | Card | Everyday | Reference | b"},
         {w + "payment-details"},
-        {w + "peer", "Pass: Cash | Payments to people | Balance | $20.00"},
-        {w + "credit", "Pass: Everyday | Credit card · Velmar Bank | “Corner Shop”"},
+        {w + "peer", "Pass: Cash | Balance | $20.00"},
+        {w + "credit", "Pass: Everyday | Velmar Bank | Corner Shop"},
         {w + "credit/"},
         {w + "credit/x/details", "PassDetails: Details | Everyday"},
         {w + "credit/pay-bill", "Screen: Schedule a payment | Card | Everyday"},
@@ -167,7 +166,7 @@ TEST_F(Routes, TheLastOfTheLinksThatWaitedStaysInFront) {
     open("wallet://pass/" + addTicket(R"({"description": "Ferry"})"));  // which makes the passes outdated
     phone.setFact(facts::uiLocked, false);
     world.advance(1s);
-    EXPECT_EQ(top(), "Pass: Ferry | Ticket");
+    EXPECT_EQ(top(), "Pass: Ferry");
 }
 
 TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
@@ -179,8 +178,10 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     tap("City tram");
     EXPECT_EQ(passCount(), 3u);
     tap("Add This Card");
-    EXPECT_THAT(top(), StartsWith("Start: Wallet | Everyday | Credit card · Velmar Bank | Cash | Payments to people | "
-                                  "City tram | Transit card | Concert"));
+    EXPECT_THAT(
+        top(),
+        StartsWith(
+            "Start: Wallet | Everyday | Velmar Bank | Cash | Payments to people | City tram | Transit card | Concert"));
 
     tap("Edit");
     screen.savePage("passes");
@@ -198,8 +199,8 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     EXPECT_FALSE(phone.log->contains("is kept ready"));
     tap("Keep Ready");
     EXPECT_TRUE(phone.log->contains("is kept ready"));
-    tap("“Bakery”");
-    EXPECT_THAT(top(), HasSubstr("| Place | “1 High Street” | Was this you? | Not answered yet"));
+    tap("Bakery");
+    EXPECT_THAT(top(), HasSubstr("Was this you? | Not answered yet"));
 }
 
 TEST_F(Routes, AStrangersHugePassStillShows) {

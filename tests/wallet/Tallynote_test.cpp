@@ -76,21 +76,21 @@ TEST_F(Tallynote, ShowsWhatTheTransactionHas) {
     const WalletPlace shop{"Shop", "1 High Street", WalletLocation{}};
     const std::string map = "0 [mapHairline] ", date = "3 [dateLabel] 23";
     const Case cases[] = {
-        {{.passUniqueID = tram, .merchantName = "Kiosk"}, "10 [“Kiosk”] " + date},
+        {{.passUniqueID = tram, .merchantName = "Kiosk"}, "10 [Kiosk] " + date},
         {{.amount = "5",
           .subtotalAmount = "4.5",
           .merchantName = "Shop",
           .merchantProvidedDescription = "Milk",
           .merchantPlace = shop},
-         "0 [“Shop”] " + map + "10 [$4.50] 3 [Everyday] 3 [“Shop”] 3 [“Milk”] " + date},
+         "0 [Shop] " + map + "10 [$4.50] 3 [Everyday] 3 [Shop] 3 [Milk] " + date},
         {{.subtotalAmount = "4", .merchantName = "Shop", .merchantPlace = {.location = WalletLocation{}}},
-         "10 [Everyday] 3 [“Shop”] " + date},
+         "10 [Everyday] 3 [Shop] " + date},
         {{.status = T::Status::declined,
           .amount = "0",
           .merchantName = "Shop",
           .merchantProvidedDescription = "Milk",
           .transactionDeclinedReason = T::DeclinedReason::cardLocked},
-         "10 [Everyday] 3 [Declined – “Shop”] 3 [The card is locked.] " + date},
+         "10 [Everyday] 3 [Declined – Shop] 3 [The card is locked.] " + date},
         {{.status = T::Status::refunded, .transactionDeclinedReason = T::DeclinedReason::cardLocked},
          "10 [Everyday] 3 [Refunded] " + date},
         {{.type = T::Type::withdrawal, .secondaryFundingSourceType = T::FundingSource::debitCard},
@@ -106,10 +106,9 @@ TEST_F(Tallynote, ShowsWhatTheTransactionHas) {
           .amount = "2",
           .startStation = {"Mill"},
           .endStation = {"Zoo", "", WalletLocation{}}},
-         "0 [“Zoo”] " + map + "10 [$2.00] 3 [“Mill” to “Zoo”] " + date + " [bottomRule] 16 [Balance: $7.00] 16"},
+         "0 [Zoo] " + map + "10 [$2.00] 3 [Mill to Zoo] " + date + " [bottomRule] 16 [Balance: $7.00] 16"},
         {{.passUniqueID = tram, .type = T::Type::transit}, "10 [$7.00] 3 [Current balance] 23"},
-        {{.passUniqueID = tram, .merchantName = std::string(300, 'x')},
-         "10 [“" + std::string(40, 'x') + "...”] " + date},
+        {{.passUniqueID = tram, .merchantName = std::string(300, 'x')}, "10 [" + std::string(66, 'x') + "…] " + date},
     };
     for (const Case& each : cases) {
         pay(each.transaction);
@@ -168,7 +167,7 @@ TEST_F(Tallynote, OpensTheTransactionAfterANoOrAFailureUnlessItWasClosed) {
              .questions = {{1, {"yes", "no"}}}});
         openNewest();
         tap(each.button);
-        EXPECT_THAT(top(), StartsWith(std::string("Transaction: Transaction | “") + each.bank));
+        EXPECT_THAT(top(), StartsWith(std::string("Transaction: Transaction | ") + each.bank));
         EXPECT_EQ(answerTo(std::to_string(payments)), each.answer);
         EXPECT_TRUE(screen.notifications().empty());
         ASSERT_TRUE(screen.pressHomeButton());

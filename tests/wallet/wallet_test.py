@@ -78,7 +78,7 @@ class Wallet(unittest.TestCase):
 
         beam("Concert")
         time.sleep(1)
-        self.assertEqual(self.pages()[0]["texts"], ["Concert", "Ticket"])
+        self.assertEqual(self.pages()[0]["texts"], ["Concert"])
         beam("<b>Credit</b>", type=1, kind="credit", balance="9")
         self.tool("ui", "home")
         beam("Concert")
@@ -144,15 +144,14 @@ class Wallet(unittest.TestCase):
         self.tool("wallet", "pay", "Everyday", "42.00", "--merchant", "Corner Shop", "--ask")
         [(first,)] = self.query("SELECT id FROM transactions")
         self.open_newest()
-        texts = self.see("TransactionNotification", "“Corner Shop”")["texts"]
-        self.assertRegex("|".join(texts), r"^\$42\.00\|Everyday\|“Corner Shop”\|\w+ \d+, \d{4} at \d+:\d\d")
+        texts = self.see("TransactionNotification", "Corner Shop")["texts"]
+        self.assertRegex("|".join(texts), r"^\$42\.00\|Everyday\|Corner Shop\|\w+ \d+, \d{4} at \d+:\d\d")
         self.pay_json("Everyday", amount="7", questions=[{"type": 2, "allowedAnswers": ["yes", "no"]}])
         self.assertEqual(self.see("TransactionNotification")["texts"], texts)
         self.assertIn([YES, NO], [page["buttons"] for page in self.pages()])
         self.tool("ui", "tap", YES)
         self.assertEqual(self.query("SELECT * FROM answers"), [])
-        self.tool("ui", "type", "4711")
-        self.tool("ui", "tap", "Unlock")
+        phone.run("device", "unlock", input="4711\n")
         self.assertEqual(wait_for(lambda: self.query("SELECT * FROM answers")), [(first, 1, "yes")])
         self.assertRegex(self.tool("wallet", "list"), r"question 2: not answered\n.*Corner Shop.*\n +question 1: yes")
 
@@ -172,7 +171,7 @@ class Wallet(unittest.TestCase):
         began = time.monotonic()
         self.tool("wallet", "pay", "Cash", "0.20", "--merchant", "Bob")
         takes = time.monotonic() - began
-        self.assertIn("“Ann”", self.see("TransactionNotification", "Balance: $99.70")["texts"])
+        self.assertIn("Ann", self.see("TransactionNotification", "Balance: $99.70")["texts"])
 
         for fields in {"amount": 1.5}, {"amount": "1000"}, {"questions": [{"kind": 1}]}, {"date": "today"}:
             self.assertEqual(self.pay_json("Cash", **fields).returncode, 1, fields)

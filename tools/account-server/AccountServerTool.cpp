@@ -66,7 +66,7 @@ void printRequest(const AccountRequest& request, int status) {
         {"time", Device::current().engine.wallTime()}, {"request", shownTitle(request.name)}, {"status", status}};
     if (const auto* signingRequest = request.body.find<std::string>("csr"); signingRequest && status == httpStatus::ok)
         line["csr"] = *signingRequest;
-    cli::printLine(json::write(line));
+    cli::printValue(json::write(line));
     std::fflush(stdout);
 }
 

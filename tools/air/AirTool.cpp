@@ -38,7 +38,7 @@ constexpr AirCommand airCommands[] = {
     {"distance", "A B METRES", "Moves two devices that far apart; at first all lie 1 m apart", untilItReturns, distanceCommand},
     {"cut", "A [B] [--only SERVICE]", "Between two: no direct route. One alone: no route at all", untilItReturns, cutCommand},
     {"join", "[A [B]]", "Takes away the cuts between two devices, those of one, or all", untilItReturns, joinCommand},
-    {"forget", "DEVICE...", "Forgets stopped devices, with all that waits from them and for them", untilItReturns, forgetCommand},
+    {"forget", "DEVICE", "Forgets a stopped device, with all that waits from it and for it", untilItReturns, forgetCommand},
     {"tap", "[--payloads]", "Prints a line for each thing carried: time, from, to, service, topic, type, size", untilInterrupted, tapCommand},
     {"send", "FROM TO TOPIC TYPE [HEX]", "Sends a device message in any name, also a stranger's", untilItReturns, sendCommand},
     {"advertise", "NAME TYPE [FIELD=VALUE]...", "Plays a thing that only advertises. A line of standard input changes fields; FIELD= takes one away", untilInterrupted, advertiseCommand},

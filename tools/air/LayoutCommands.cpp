@@ -1,6 +1,5 @@
 #include "tools/air/LayoutCommands.h"
 
-#include "platform/ether/LineMessages.h"
 #include "platform/values/Text.h"
 #include "tools/air/LayoutText.h"
 #include "tools/air/Onlooker.h"
@@ -33,10 +32,8 @@ Result<ether::ServiceID> serviceToCut(const std::string& name) {
 
 Result<void> listCommand(Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    const ether::Layout layout = TRY(Onlooker().askDirectory(directory::List{}));
-    cli::printList(describeLayout(layout), "There are no devices. `device start NAME` makes one.");
-    if (layout.residents.size() >= ether::residentsMax)
-        cli::printError("The neighbourhood is full. A new device stays alone until `air forget` has made room.");
+    cli::printList(describeLayout(TRY(Onlooker().askDirectory(directory::List{}))),
+                   "There are no devices. `device start NAME` makes one.");
     return {};
 }
 
@@ -61,8 +58,6 @@ Result<void> joinCommand(Arguments arguments) {
 }
 
 Result<void> forgetCommand(Arguments arguments) {
-    Onlooker onlooker;
-    for (const DeviceID& device : TRY(onlooker.resolve(TRY(cli::operands(arguments, 1, ether::residentsMax)))))
-        TRY(onlooker.askDirectory(directory::Forget{device}));
-    return {};
+    arguments = TRY(cli::operands(arguments, 1));
+    return changeLayout(arguments, [](DeviceID device, DeviceID) { return directory::Forget{device}; });
 }

@@ -5,8 +5,6 @@
 
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
-#include "platform/values/Uuid.h"
-#include "tools/cli/Commands.h"
 
 namespace {
 
@@ -16,7 +14,7 @@ using ether::Resident;
 
 std::string nameIn(const Layout& layout, const DeviceID& device) {
     const Resident* resident = layout.find(device);
-    return cli::shellName(resident && !resident->info.name.empty() ? resident->info.name : device);
+    return resident && !resident->info.name.empty() ? resident->info.name : device;
 }
 
 // Only an account or a pairing keeps a device connected: without one, there is no telling whether it runs.
@@ -28,11 +26,8 @@ std::string stateOf(const Resident& resident) {
 std::string remarksOn(const Layout& layout, const Resident& resident) {
     const DeviceID& self = resident.info.id;
     std::vector<std::string> remarks;
-    // One that looks like a name would mean another device.
-    if (layout.resolve(cli::shownName(resident.info.name)).valueOr("") != self && Uuid::parse(self))
-        remarks.push_back("identifier " + cli::shellWord(self));
-    if (!resident.info.account.empty()) remarks.push_back("signed in as " + cli::shellWord(resident.info.account));
-    if (!resident.number.empty()) remarks.push_back("number " + cli::shellWord(resident.number));
+    if (!layout.resolve(resident.info.name)) remarks.push_back("identifier " + self);
+    if (!resident.info.account.empty()) remarks.push_back("signed in as " + resident.info.account);
     for (const Resident& other : layout.residents) {
         const DeviceID& peer = other.info.id;
         const double metres = layout.metresBetween(self, peer);
@@ -56,9 +51,8 @@ std::string remarksOn(const Layout& layout, const Resident& resident) {
 std::vector<std::string> describeLayout(const Layout& layout) {
     std::vector<std::array<std::string, 4>> rows;
     for (const Resident& resident : layout.residents)
-        rows.push_back({nameIn(layout, resident.info.id),
-                        resident.info.isThing ? "thing" : cli::shellName(resident.info.deviceClass), stateOf(resident),
-                        remarksOn(layout, resident)});
+        rows.push_back({nameIn(layout, resident.info.id), resident.info.isThing ? "thing" : resident.info.deviceClass,
+                        stateOf(resident), remarksOn(layout, resident)});
     std::ranges::sort(rows);
 
     const auto widthOf = [](const std::string& cell) { return toCodePoints(cell).size(); };

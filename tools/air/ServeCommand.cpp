@@ -14,6 +14,14 @@
 
 namespace {
 
+std::string shellWord(std::string_view text) {
+    if (text.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789/._-@") == text.npos)
+        return std::string(text);
+    std::string quoted = "'";
+    for (const char character : text) quoted += character == '\'' ? "'\\''" : std::string(1, character);
+    return quoted + "'";
+}
+
 std::string loginHere() {
     char host[HOST_NAME_MAX + 1] = {};
     gethostname(host, HOST_NAME_MAX);
@@ -35,12 +43,10 @@ Result<void> serveCommand(Arguments arguments) {
     const std::string text = formatText(
         "The neighbourhood stays up until Ctrl-C. On a second machine, before you start its devices:\n\n"
         "    export QUOLM_ETHER_SOCKET=~/.quolm-ether.socket\n"
-        "    ssh -fN -o ServerAliveInterval=15 -o ExitOnForwardFailure=yes \\\n"
-        "        -o StreamLocalBindUnlink=yes \\\n"
-        "        -L \"$QUOLM_ETHER_SOCKET\":%s \\\n"
-        "        %s\n\n"
+        "    ssh -fN -o ServerAliveInterval=15 -o ExitOnForwardFailure=yes -o StreamLocalBindUnlink=yes"
+        " -L \"$QUOLM_ETHER_SOCKET\":%s %s\n\n"
         "Whoever can open that socket can play any of your devices.",
-        cli::shellWord(socket.native()), cli::shellWord(loginHere()));
+        shellWord(socket.native()), shellWord(loginHere()));
     for (const std::string& line : split(text, '\n')) Terminal::current()->print(line);
     return {};
 }

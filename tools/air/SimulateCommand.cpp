@@ -20,12 +20,13 @@ Result<Path> folderOfDevice(const std::string& name, const ether::DeviceID& iden
 }
 
 // As a program of that device, so that its other programs hear of the change.
-Result<void> runAsDevice(const Path& folder, const std::function<Result<void>()>& task) {
+Result<void> enterAsPaired(const Path& folder, const std::vector<bluetooth::PairedThing>& things) {
     Device device(Program::current().engine, folder);
     Program visitor(device, "air");
     return visitor.mainQueue->syncValue([&]() -> Result<void> {
         TRY(launch::joinDevice());
-        return task();
+        for (const bluetooth::PairedThing& thing : things) TRY(bluetooth::PairedThings().add(thing));
+        return {};
     });
 }
 
@@ -46,7 +47,7 @@ Result<void> simulateCommand(Arguments arguments) {
 
     const auto simulation = std::make_shared<things::Simulation>(things::Body::Setting{
         name.value_or(std::string(kind.usualName)), device,
-        [=](const auto& task) -> Result<void> { return runAsDevice(TRY(folderOfDevice(*near, device)), task); },
+        [=](const auto& paired) -> Result<void> { return enterAsPaired(TRY(folderOfDevice(*near, device)), paired); },
         signThingIn});
     Program::current().publish<things::Simulation>(simulation);
     return simulation->start(kind, options, things::Simulation::TakesLines{mayReadStandardInput()});

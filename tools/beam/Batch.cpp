@@ -12,7 +12,6 @@
 #include "platform/values/DoubtfulSize.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
-#include "tools/cli/Commands.h"
 #include "vuvidir/SFSharablePassword.h"
 
 namespace fs = std::filesystem;
@@ -103,8 +102,6 @@ std::string linkText(const std::string& link) {
     return password ? "a password for " + password->displayName : "a password";
 }
 
-bool Batch::hasPassword() const { return std::ranges::any_of(links, isPasswordLink); }
-
 Array Batch::urls() const {
     Array all = toArray(links);
     for (const Path& file : files) all.push_back(fileURLForPath(file));
@@ -131,18 +128,16 @@ Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
     };
     std::set<std::string> named;
     for (const std::string& word : words) {
-        const std::string scheme = schemeOfURL(word);
-        // Else folders called "https:" and so on, in what others have sent, would lead from a link to any file.
-        const bool isLink = !scheme.empty() && word.find('/') != word.npos;
-        const Result<Path> file = isLink ? errnoError(ENOENT, word) : cli::realPath(word);
-        if (file) {
-            if (!isUtf8(file->filename().native()))
+        std::error_code problem;
+        const Path file = fs::canonical(pathOfFileURL(word).value_or(word), problem);
+        if (!problem) {
+            if (!isUtf8(file.filename().native()))
                 return posixError(posix::illegalSequence, word + ": Its name is not UTF-8");
-            if (named.insert(*file).second) itemsOf(kindOf(*file)).files.push_back(*file);
-        } else if (!scheme.empty() && !isFileURL(word)) {
-            itemsOf(isWebURL(word) ? "web links" : scheme).links.push_back(word);
+            if (named.insert(file).second) itemsOf(kindOf(file)).files.push_back(file);
+        } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
+            itemsOf(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
         } else {
-            return file.error();
+            return errnoError(problem.value(), word);
         }
     }
     std::vector<Batch> batches;

@@ -75,8 +75,7 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
         case kSFOperationEventCancelled:
             return end(acceptedAt_ ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.",
                                                 progress_.percent())
-                                   : formatText("%s did not accept %s%s.", receiver_, offered_.text(),
-                                                batch_.hasPassword() ? ", but can read what was asked about" : ""));
+                                   : formatText("%s did not accept %s.", receiver_, offered_.text()));
         case kSFOperationEventErrorOccurred:
             return end(failureText(unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{})));
         default: return;
@@ -93,18 +92,16 @@ void BatchSend::tellOfConversions(const Dictionary& results) {
 
 void BatchSend::tellOfOffer() {
     if (!std::exchange(toldOfOffer_, true))
-        Terminal::current()->print(formatText("Asking %s to accept %s.%s", receiver_, offerText(),
-                                              batch_.hasPassword() ? " Passwords go along with the question." : ""));
+        Terminal::current()->print(formatText("Asking %s to accept %s.", receiver_, offerText()));
 }
 
 void BatchSend::finish(const SFLeftOutItems& leftOut) {
     if (leftOut.count > 0)
-        return end(formatText("%s has only a part of %s. %s could not be sent: %s", receiver_, batch_.text(),
-                              countText(leftOut.count, "item"), pathsText(leftOut)),
+        return end(formatText("%s has only a part of %s. %s could not be read: %s", receiver_, batch_.text(),
+                              countText(leftOut.count, "item"), namesText(leftOut)),
                    Arrived::part);
-    // What became less before the daemon read it is missed by nobody else.
-    const auto present = batch_.survey();
-    if (!present || present->entries < contents_.entries || present->bytes < contents_.bytes)
+    // What left a folder before the daemon listed it is missed by nobody else.
+    if (const auto present = batch_.survey(); !present || present->entries < contents_.entries)
         return end(
             formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()),
             Arrived::part);
@@ -131,7 +128,7 @@ std::string BatchSend::failureText(const Error& error) const {
                                      : error.text);
     }
     if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
-    if (!askedAt_ && batch_.hasPassword())
+    if (!askedAt_ && std::ranges::any_of(batch_.links, isPasswordLink))
         return formatText("%s did not get %s. A password goes only to a contact, and only --as com.velmar.Preferences.",
                           receiver_, batch_.text());
     return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);

@@ -64,10 +64,10 @@ Sight sightOfServer(const SFNode& node, const std::string& address) {
     return sight;
 }
 
-// By its host, since anybody can announce a name for it.
+// It stays the same mount when its host gets a server's name.
 Sight sightOfMount(const SFNode& node) {
-    const std::string host = hostOfURL(node.url);
-    return {Sight::server, host, "mount " + host, host + " is mounted", host + " is no longer mounted"};
+    const std::string& name = node.displayName;
+    return {Sight::server, name, "mount " + hostOfURL(node.url), name + " is mounted", name + " is no longer mounted"};
 }
 
 // Tells what comes and goes until Ctrl-C, or once what is there.

@@ -16,7 +16,7 @@ constexpr cli::TaskCommand commands[] = {
     {"list", "[--once]", "Shows the devices nearby as they come and go, or once who is there after 3 seconds.", parseListCommand},
     {"receive", "[--yes] [--from-contacts]", "Lets everyone nearby, or only your contacts, send to this device. --yes accepts without asking.", parseReceiveCommand},
     {"browse", "[--discs] [--in DOMAIN|WORKGROUP] [--sidebar] [--once]", "Shows file servers, domains and workgroups, or shared discs, as they come and go, and which servers are mounted.", parseBrowseCommand},
-    {"eject", "HOST", "Unmounts all volumes of a mounted server.", parseEjectCommand},
+    {"eject", "NAME", "Unmounts all volumes of a mounted server.", parseEjectCommand},
 };
 // clang-format on
 

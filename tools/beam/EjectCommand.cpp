@@ -1,5 +1,7 @@
 #include "tools/beam/EjectCommand.h"
 
+#include <algorithm>
+
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/urls/Urls.h"
@@ -19,22 +21,38 @@ std::string whyNotEjected(const Error& error) {
     return formatText("error %d", error.code);
 }
 
-// Waits for the mounted server with that host, and ejects it. Its name won't do, since anybody can announce one for it.
+// Waits for the mounted server of that name, which it may have only once its announcement is resolved, and ejects it.
 class Ejection {
 public:
-    explicit Ejection(std::string host)
-        : host_(std::move(host)), servers_(kSFBrowserKindNetwork, nullptr, [this] { serversChanged(); }) {}
+    explicit Ejection(std::string name)
+        : name_(std::move(name)), servers_(kSFBrowserKindNetwork, nullptr, [this] { serversChanged(); }) {}
 
 private:
     void serversChanged() {
         if (operation_) return;
         for (const SFNodeRef& node : servers_.children)
-            if (SFNodeIsMounted(*node) && equalIgnoringCase(hostOfURL(node->url), host_)) return eject(node);
-        if (servers_.hasSettled()) end(host_ + " is not mounted.", cli::failureStatus);
+            if (SFNodeIsMounted(*node) && isMeant(*node)) return eject(node);
+        if (const SFNodeRef node = mountedUnderAnotherName()) return eject(node);
+        if (servers_.hasSettled()) end(name_ + " is not mounted.", cli::failureStatus);
+    }
+
+    bool isMeant(const SFNode& node) const {
+        return equalIgnoringCase(node.displayName, name_) || equalIgnoringCase(hostOfURL(node.url), name_);
+    }
+
+    // A host may announce several names, and its volumes go by only one of them.
+    SFNodeRef mountedUnderAnotherName() const {
+        const SFNodeList& nodes = servers_.children;
+        const auto named = std::ranges::find_if(nodes, [this](const SFNodeRef& node) { return isMeant(*node); });
+        const std::string host =
+            named == nodes.end() ? "" : hostOfURL(servers_.addresses.addressOf(**named).value_or(""));
+        for (const SFNodeRef& node : nodes)
+            if (SFNodeIsMounted(*node) && !host.empty() && hostOfURL(node->url) == host) return node;
+        return nullptr;
     }
 
     void eject(const SFNodeRef& node) {
-        operation_.emplace(kSFOperationKindEjecter, std::bind_front(&Ejection::ended, hostOfURL(node->url)));
+        operation_.emplace(kSFOperationKindEjecter, std::bind_front(&Ejection::ended, node->displayName));
         operation_->setProperty(node, kSFOperationNodeKey);
         operation_->setProperty(schemeOfURL(node->url), kSFOperationProtocolKey);
         operation_->resume();
@@ -51,7 +69,7 @@ private:
 
     static void end(std::string_view text, int status) { Terminal::current()->end(status, text); }
 
-    const std::string host_;
+    const std::string name_;
     NearbyServers servers_;
     std::optional<SFOperation> operation_;
 };
@@ -60,6 +78,6 @@ private:
 
 Result<Task> parseEjectCommand(Arguments arguments) {
     const Arguments names = TRY(cli::operands(std::move(arguments)));
-    if (names.size() != 1) return cli::misuse("eject takes the host of one server");
+    if (names.size() != 1) return cli::misuse("eject takes the name of one server");
     return Task([name = names.front()] { Program::current().publish<Ejection>(std::make_shared<Ejection>(name)); });
 }

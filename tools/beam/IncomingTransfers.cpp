@@ -46,11 +46,8 @@ bool hasFailed(const SFFlicketTransfer& transfer) {
     return transfer.transferState == State::cancelled || transfer.transferState == State::failed;
 }
 
-bool isStrangers(const SFFlicketTransfer& transfer) { return !transfer.metaData.comesFromKnownSender(); }
-
-// Behind the name of a contact whom the sender only may be stands an address.
-bool surelyComesFromContactOrUser(const SFFlicketTransferMetaData& sent) {
-    return sent.senderIsMe || (sent.isVerifiableIdentity && !sent.senderCompositeName.ends_with(')'));
+bool isStrangers(const SFFlicketTransfer& transfer) {
+    return !transfer.metaData.senderIsMe && !transfer.metaData.isVerifiableIdentity;
 }
 
 // The daemon runs a chosen action as soon as all has arrived, unless the lock screen is up.
@@ -136,11 +133,7 @@ void IncomingTransfers::offer(Incoming& incoming) {
     if (incoming.answered || (acceptable && accept_ == Accept::onAnswer)) return;
     terminal_->print(offerText(incoming.transfer));
     incoming.wasShown = true;
-    const SFFlicketTransferMetaData& sent = incoming.transfer.metaData;
-    const bool wouldOpen = sent.rawFiles.empty() && !surelyComesFromContactOrUser(sent);
-    if (acceptable && wouldOpen)
-        for (const std::string& line : unopenedLines(incoming.transfer)) terminal_->print(line);
-    answer(incoming, acceptable && !wouldOpen);
+    answer(incoming, acceptable);
 }
 
 void IncomingTransfers::answer(Incoming& incoming, bool accepted) {

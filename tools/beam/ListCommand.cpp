@@ -2,7 +2,6 @@
 
 #include "platform/queues/Program.h"
 #include "tools/beam/NearbyDevices.h"
-#include "tools/cli/Commands.h"
 #include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
 
@@ -23,7 +22,7 @@ private:
 
     void devicesChanged(const SFNodeList& nodes) {
         Names present;
-        for (const SFNodeRef& node : nodes) present.emplace(node->realName, cli::shellWord(deviceText(*node)));
+        for (const SFNodeRef& node : nodes) present.emplace(node->realName, deviceText(*node));
         std::swap(listed_, present);
         if (look_) return;
         for (const auto& device : present)

@@ -1,11 +1,10 @@
 #include "tools/beam/NearbyDevices.h"
 
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
-#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
+#include "vuvidir/KnownNames.h"
 
 namespace {
 
@@ -13,6 +12,14 @@ constexpr Duration answerLimit = 25s;  // conveyd says within three that nobody 
 
 // Such as a stranger who sends to us: nobody knows where to reach him.
 bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindConnected) && node->protocols.empty(); }
+
+void markStrangersWithKnownNames(const SFNodeList& devices) {
+    const KnownNames known;
+    for (const SFNodeRef& device : devices)
+        if (device->hasKind(kSFNodeKindUnknown) && !device->hasKind(kSFNodeKindMe) &&
+            known.hasOneIn(device->displayName))
+            device->secondaryName = kNotAContact;
+}
 
 }  // namespace
 
@@ -26,25 +33,14 @@ NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
           if (change.error) return Terminal::current()->fail("cannot look for devices: " + statusText(change.error));
           SFNodeList devices = change.children;
           std::erase_if(devices, isOnlyInTransfer);
+          markStrangersWithKnownNames(devices);
           changed_(devices);
       }) {
     answerLimit_.arm(answerLimit);
     browser_.openNode({}, Device::current().random.uuid().text());
 }
 
-bool isStranger(const SFNode& node) {
-    return node.hasKind(kSFNodeKindUnknown) && !node.hasKind(kSFNodeKindMe) && AccountServerBag().namesServer();
-}
-
 std::string deviceText(const SFNode& node) {
-    // What stands on the user's cards is whole, or two who begin alike would look the same.
-    const bool hasCard = !node.hasKind(kSFNodeKindUnknown);
-    const std::string name = hasCard ? withoutControlCharacters(node.displayName) : cli::shownName(node.displayName);
-    std::string more = cli::shownName(node.secondaryName);
-    if (node.hasKind(kSFNodeKindMe)) {
-        if (more.empty()) more = ownStanding;
-    } else if (isStranger(node) || (!hasCard && name.find('(') != name.npos)) {
-        more = strangerStanding;  // brackets in a device's own name may hold a mark that is not its due
-    }
-    return more.empty() ? name : name + " (" + more + ")";
+    const std::string name = shownTitle(node.displayName);
+    return node.secondaryName.empty() ? name : name + " (" + shownTitle(node.secondaryName) + ")";
 }

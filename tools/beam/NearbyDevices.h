@@ -20,12 +20,6 @@ private:
     SFBrowser browser_;
 };
 
-// Where there are accounts, whoever has not proved to be a contact or the user's own device. He may have any name.
-bool isStranger(const SFNode& node);
-
-// What a device is to the user. It can be asked for so; the first two are marks as well.
-inline constexpr std::string_view strangerStanding = "not a contact", ownStanding = "your own device",
-                                  contactStanding = "contact";
-
-// "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Sofa (not a contact)" for a stranger's.
+// "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Ann Lee (not a contact)" for a stranger's of that
+// name.
 std::string deviceText(const SFNode& node);

@@ -9,7 +9,6 @@
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
-#include "tools/cli/Commands.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/OperationKeys.h"
 #include "vuvidir/SFSharablePassword.h"
@@ -21,16 +20,20 @@ using State = SFFlicketTransferState;
 constexpr std::int64_t notEnoughSpaceCode = -2;
 constexpr std::size_t linkLengthMax = 2000;  // browsers take no more
 
-// Each link with the app that opens it. One item follows on the same line, several stand below it.
+// Senders' names come with no-break spaces, which look like blanks but are not found as such.
+std::string withPlainBlanks(std::string_view text) {
+    std::u32string points = toCodePoints(text);
+    std::ranges::replace(points, U'\u00A0', U' ');
+    return toUtf8(points);
+}
+
+// One item follows on the same line, several stand below it.
 std::vector<std::string> listing(std::string lead, const std::vector<std::string>& urls) {
     const Path home = launch::homeFolder().valueOr({});
-    const auto registry = AppRegistry::current();
     std::vector<std::string> lines{std::move(lead)};
     for (const std::string& url : urls) {
         const auto path = pathOfFileURL(url);
-        const AppRef app = path ? nullptr : registry->applicationOpening(url);
-        lines.push_back("  " + (path ? pathText(*path, home) : cli::shellWord(url.substr(0, linkLengthMax))) +
-                        (app ? " (" + app->localizedName + ")" : ""));
+        lines.push_back("  " + (path ? pathText(*path, home) : url.substr(0, linkLengthMax)));
     }
     if (urls.size() == 1) return {lines[0] + lines[1].substr(1)};
     return lines;
@@ -38,7 +41,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
 
 std::string filesText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
-    return files.size() == 1 ? cli::plainName(shownFileName(files[0].get(kSFOperationFileNameKey, "")))
+    return files.size() == 1 ? shownFileName(files[0].get(kSFOperationFileNameKey, ""))
                              : countText(files.size(), "file");
 }
 
@@ -54,11 +57,18 @@ std::string whyNothingWasKept(const SFFlicketTransfer& transfer, bool declinedHe
         if (!declinedHere) return "Declined by another \"beam receive\" of this device.";
         return transfer.transferState == State::waitingForAnswer ? "Declined." : "Stopped.";
     }
-    return cli::plainName(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
+    return withPlainBlanks(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
 }
 
 bool hasCompleted(const SFFlicketTransfer& transfer) {
     return transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
+}
+
+std::vector<std::string> withTheirApps(std::vector<std::string> links) {
+    const auto registry = AppRegistry::current();
+    for (std::string& link : links)
+        if (const AppRef app = registry->applicationOpening(link)) link += " (" + app->localizedName + ")";
+    return links;
 }
 
 // Where the handler with these type bits imports files; empty for one that does not.
@@ -78,7 +88,7 @@ std::string placeOfImport(std::int64_t types) {
 std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
     const std::vector<std::string>& urls = transfer.savedURLs;
     SFLeftOutItems missing = transfer.leftOut;
-    for (std::string& name : missing.firstNames) name = shownFileName(name);
+    std::ranges::transform(missing.firstNames, missing.firstNames.begin(), shownFileName);
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
     const std::string placeAndWhy = place + (transfer.importError.empty() ? "" : ": " + transfer.importError) + ".";
     const std::string done = partly.empty() ? "Done. " : partly;
@@ -92,13 +102,15 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
         lines = {listing(partly + "Saved as", urls).front() + ", but it could not be added to " + placeAndWhy};
     else
         lines = listing(partly + "Not all could be added to " + placeAndWhy + " Saved as", urls);
-    if (missing.count > 0) lines.push_back(countText(missing.count, "item") + " did not come: " + pathsText(missing));
+    if (missing.count > 0)
+        lines.push_back(countText(missing.count, "item") + (missing.count == 1 ? " was" : " were") +
+                        " announced, but did not come: " + namesText(missing));
     return lines;
 }
 
 }  // namespace
 
-std::string descriptionText(const SFFlicketTransfer& transfer) { return cli::plainName(transfer.contentsDescription); }
+std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainBlanks(transfer.contentsDescription); }
 
 std::string offerText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
@@ -114,10 +126,6 @@ std::string offerText(const SFFlicketTransfer& transfer) {
     std::string text = descriptionText(transfer);
     if (!details.empty()) text.insert(text.size() - text.ends_with('.'), " (" + join(details, ", ") + ")");
     return text;
-}
-
-std::vector<std::string> unopenedLines(const SFFlicketTransfer& transfer) {
-    return listing("Not opened without your own yes:", transfer.completedURLs);
 }
 
 std::string openText(const SFFlicketTransfer& transfer, const SFFlicketAction& app) {
@@ -144,8 +152,8 @@ std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::in
     const std::vector<std::string>& urls = transfer.completedURLs;
     const bool arePasswords = !urls.empty() && equalIgnoringCase(schemeOfURL(urls[0]), SFEncryptedCredentialURLScheme);
     if (hasCompleted(transfer)) {
-        if (arePasswords) return {"Done. Saved in the keychain: `device keychain list` shows under which name."};
-        return listing("Done. Received", urls);
+        if (arePasswords) return {"Done. Saved in the keychain."};
+        return listing("Done. Received", withTheirApps(urls));
     }
     if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed)
         return {whyNothingWasKept(transfer, declinedHere) + " Nothing was kept."};

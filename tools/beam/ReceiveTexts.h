@@ -7,7 +7,6 @@
 std::string descriptionText(const SFFlicketTransfer& transfer);  // the transfer's own
 // The same, with the size that the sender gives, and whether there are folders among the items.
 std::string offerText(const SFFlicketTransfer& transfer);
-std::vector<std::string> unopenedLines(const SFFlicketTransfer& transfer);  // the links that --yes does not accept
 std::string openText(const SFFlicketTransfer& transfer, const SFFlicketAction& app);  // a question
 
 // The URLs of the files that have arrived whole, and still lie in the transfer's folder since no app took them.

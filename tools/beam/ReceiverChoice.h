@@ -12,12 +12,10 @@ public:
 
     ReceiverChoice(std::optional<std::string> name, Chosen chosen);
 
-    bool isOutdated() const { return contactsChanged_; }  // the name may mean somebody else since it was found
-
 private:
     void devicesChanged(const SFNodeList& nodes);
     void decide();
-    void send(const SFNodeRef& receiver, const std::optional<ReceiverName>& name);
+    void askAboutStranger();
     void ask();
     void failWithoutAnswer() const;
     void giveUp() const;
@@ -25,11 +23,8 @@ private:
     const std::optional<std::string> text_;
     const std::optional<ReceiverName> name_;
     const Chosen chosen_;
-    const bool namedServer_;
     SFNodeList candidates_;
     std::vector<std::string> seenNames_;
-    bool contactsChanged_ = false;
-    Subscription contacts_;
     Timer hint_, decision_, limit_;
     NearbyDevices devices_;
 };

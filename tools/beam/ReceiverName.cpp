@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
-#include "platform/contacts/ContactStore.h"
 #include "platform/values/Text.h"
 #include "tools/beam/NearbyDevices.h"
-#include "tools/cli/Commands.h"
+#include "vuvidir/KnownNames.h"
 
 namespace {
+
+// What a device is to the user.
+constexpr std::string_view ownStanding = "your own device", contactStanding = "contact",
+                           strangerStanding = kNotAContact;
 
 std::string_view standingOf(const SFNode& node) {
     if (node.hasKind(kSFNodeKindMe)) return ownStanding;
@@ -15,18 +18,6 @@ std::string_view standingOf(const SFNode& node) {
 }
 
 std::string inBrackets(std::string_view standing) { return " (" + std::string(standing) + ")"; }
-
-// Whether a contact is listed by that name, perhaps with an address. Whoever has a lost device can call it so, too.
-bool isContactsName(std::string_view name) {
-    constexpr ContactKey keys[] = {ContactKey::fullName};
-    bool isContacts = false;
-    const auto read = ContactStore().enumerateContacts(keys, [&](Contact card) {
-        card.middleName.clear();
-        isContacts = cli::isCalled(card.fullName(), name.substr(0, name.find(" (")));
-        return !isContacts;
-    });
-    return isContacts || !read;
-}
 
 }  // namespace
 
@@ -38,34 +29,30 @@ ReceiverName::ReceiverName(std::string_view text) : name_(text) {
         name_.resize(text.size() - ending.size());
         standing_ = standing;
     }
+    const KnownNames known;
+    namesContact_ = (standing_.empty() || standing_ == contactStanding) && known.isContacts(name_);
+    namesKnown_ = namesContact_ || (standing_.empty() && known.isOwnDevices(name_));
 }
 
 bool ReceiverName::isShownFor(const SFNode& node) const {
-    return cli::isCalled(node.displayName, name_) || equalIgnoringCase(deviceText(node), name_);
-}
-
-bool ReceiverName::isSurely(const SFNode& named) const {
-    if (isStranger(named)) return standing_ == strangerStanding;
-    if (!named.hasKind(kSFNodeKindUnknown) && isShownFor(named)) return true;  // by a card of the user's
-    if (named.hasKind(kSFNodeKindMe)) return !standing_.empty() || !isContactsName(name_);
-    return standingOf(named) != contactStanding;
+    return equalIgnoringCase(node.displayName, name_) || equalIgnoringCase(deviceText(node), name_);
 }
 
 SFNodeList ReceiverName::among(const SFNodeList& nodes) const {
-    SFNodeList sure, others;
-    const auto add = [&](const SFNodeRef& node) {
-        (node->hasKind(kSFNodeKindMe) || isSurely(*node) ? sure : others).push_back(node);
-    };
+    SFNodeList named;
     for (const SFNodeRef& node : nodes) {
-        if (!standing_.empty() && standingOf(*node) != standing_) continue;
-        if (isShownFor(*node)) {
-            add(node);
-            continue;
+        const std::string_view standing = standingOf(*node);
+        if (!standing_.empty() && standing != standing_) continue;
+        if (standing != strangerStanding && isShownFor(*node)) {
+            named.push_back(node);
+        } else if (!namesKnown_ || standing == ownStanding) {
+            for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
+                if (equalIgnoringCase(device->computerName, name_) ||
+                    equalIgnoringCase(shownTitle(device->computerName), name_))
+                    named.push_back(device);
         }
-        for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
-            if (isShownFor(*device) || cli::isCalled(device->computerName, name_)) add(device);
     }
-    return sure.empty() ? others : sure;
+    return named;
 }
 
 std::vector<std::string> ReceiverName::distinctNames(const SFNodeList& nodes,
@@ -82,8 +69,8 @@ std::vector<std::string> ReceiverName::distinctNames(const SFNodeList& nodes,
     for (std::size_t index = 0; index < nodes.size(); ++index) {
         const auto isSame = [&](std::string_view name) { return equalIgnoringCase(name, plain[index]); };
         const std::string_view standing = standingOf(*nodes[index]);
-        if (standing == strangerStanding || names[index].ends_with(inBrackets(standing))) continue;
-        if (std::ranges::count_if(plain, isSame) > 1 || (asked && isSame(asked->name_)))
+        if (names[index].ends_with(inBrackets(standing))) continue;
+        if (standing == strangerStanding || std::ranges::count_if(plain, isSame) > 1 || (asked && isSame(asked->name_)))
             names[index] += inBrackets(standing);
     }
     return names;

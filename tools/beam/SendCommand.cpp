@@ -14,7 +14,6 @@
 #include "tools/cli/News.h"
 #include "tools/cli/SecretInput.h"
 #include "tools/cli/Terminal.h"
-#include "vuvidir/SFSharablePassword.h"
 
 namespace {
 
@@ -36,10 +35,6 @@ public:
 private:
     void sendFrom(std::size_t index, const SFNodeRef& receiver) {
         if (index == batches_.size()) return Program::current().exit(allArrived_ ? EXIT_SUCCESS : EXIT_FAILURE);
-        if (choice_->isOutdated()) {  // the receiver may be somebody else than the name said
-            Terminal::current()->printError("Your contacts have changed meanwhile: send again.");
-            return giveUp(index);
-        }
         const auto& [batch, contents] = batches_[index];
         send_.emplace(batch, contents, receiver, app_, [=, this](BatchSend::Arrived arrived) {
             allArrived_ &= arrived == BatchSend::Arrived::all;
@@ -53,7 +48,7 @@ private:
             for (const Path& file : batch.files) rest.add(file.filename().native());
             for (const std::string& link : batch.links) rest.add(linkText(link));
         }
-        if (rest.count > 0) Terminal::current()->printError("Not offered: " + pathsText(rest));
+        if (rest.count > 0) Terminal::current()->printError("Not offered: " + namesText(rest));
         Program::current().exit(EXIT_FAILURE);
     }
 
@@ -84,26 +79,13 @@ Result<Arguments> withLinksOfInput(Arguments words) {
     return words;
 }
 
-// `beam send *` names all files of a folder, and whoever has sent it may not choose the receiver by one.
-Result<void> checkNoFileIsAnOption(const Arguments& arguments) {
-    for (const std::string& word : std::span(arguments.begin(), std::ranges::find(arguments, "--")))
-        if (std::error_code unknown; word.starts_with("--") && exists(symlink_status(Path(word), unknown)))
-            return cli::misuse("there is a file called " + word +
-                               " here; put -- before the files, or leave this folder");
-    return {};
-}
-
 }  // namespace
 
 Result<Task> parseSendCommand(Arguments arguments) {
-    TRY(checkNoFileIsAnOption(arguments));
     const auto receiverName = takeOption(arguments, "--to");
     const auto app = takeOption(arguments, "--as");
     arguments = TRY(withLinksOfInput(TRY(cli::operands(std::move(arguments)))));
     if (arguments.empty()) return cli::misuse("there is nothing to send");
-    // Else a mistyped one would go out as it is.
-    if (SFAppMayShareCredentials(app.value_or("")) && !std::ranges::all_of(arguments, isPasswordLink))
-        return cli::misuse("that app sends only passwords, as SharablePassword://USER:PASSWORD@SITE");
     return Task([arguments, receiverName, app] {
         if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName, app.value_or(""));
             !started)

@@ -2,7 +2,6 @@
 
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
-#include "tools/cli/Commands.h"
 #include "vuvidir/Errors.h"
 
 std::string countText(std::uint64_t count, std::string_view noun) {
@@ -20,17 +19,18 @@ std::string sizeText(std::uint64_t bytes) {
     return formatText(amount < roundsToTen ? "%.1f %s" : "%.0f %s", amount, *unit);
 }
 
+std::string namesText(const SFLeftOutItems& items) {
+    const std::string names = join(items.firstNames, ", ");
+    const std::size_t named = items.firstNames.size();
+    return items.count > named ? formatText("%s and %llu more", names, items.count - named) : names;
+}
+
 std::string statusText(std::int64_t status) {
     return status == kSFStatusNoConnection ? "conveyd has ended" : std::string(SFErrorText(status));
 }
 
 std::string pathText(const Path& path, const Path& home) {
     const Path inHome = path.lexically_relative(home);
-    if (!home.has_relative_path() || inHome.empty() || *inHome.begin() == "..") return cli::shellWord(path.native());
-    return "~/" + cli::shellWord(inHome.native());
-}
-
-std::string pathsText(SFLeftOutItems items) {
-    for (std::string& name : items.firstNames) name = cli::shellWord(name);
-    return namesText(items);
+    if (!home.has_relative_path() || inHome.empty() || *inHome.begin() == "..") return path;
+    return "~" / inHome;
 }

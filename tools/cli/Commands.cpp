@@ -1,5 +1,6 @@
 #include "tools/cli/Commands.h"
 
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,10 +11,9 @@
 #include <span>
 
 #include "platform/launch/process/DeviceFolder.h"
+#include "platform/values/Files.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
-#include "platform/values/Uuid.h"
-#include "tools/cli/Rows.h"
 
 namespace cli {
 namespace {
@@ -71,8 +71,8 @@ Result<void> takeDevice(Arguments& arguments) {
 }
 
 std::size_t screenWidth() {
-    const std::size_t columns = terminalColumns(stdout);
-    return columns >= 40 ? columns : 100;
+    winsize size{};
+    return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col >= 40 ? size.ws_col : 100;
 }
 
 // Breaks it between words, with so many blanks before each further line. The first line has `used` letters already.
@@ -94,7 +94,10 @@ std::string wrapped(std::string_view text, std::size_t indentation, std::size_t 
     return lines;
 }
 
-void printExactly(std::string_view text) { writeInRows(std::string(text) + "\n", stdout); }
+void printExactly(std::string_view text) {
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fputc('\n', stdout);
+}
 
 std::string wrappedLines(std::string_view text) {
     Arguments lines = split(text, '\n');
@@ -137,22 +140,6 @@ Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments) {
     return std::pair(name[0], arguments[1]);
 }
 
-Result<Path> realPath(const Path& named) {
-    std::error_code problem;
-    const Path home = launch::homeFolder().valueOr("/"), realHome = canonical(home, problem),
-               real = canonical(named, problem);
-    if (problem) return errnoError(problem.value(), named.native());
-    Path place, folder;
-    for (const Path& name : absolute(named, problem)) {
-        const Path parent = std::exchange(folder, canonical(place /= name, problem));
-        if (!is_symlink(place, problem) || parent == "/" || parent == realHome || place == home) continue;
-        if (!folder.native().starts_with((parent / "").native()))
-            return refusal(shellWord(named.native()) + " is a link to " + shellWord(real.native()) +
-                           ". Name that itself if you mean it.");
-    }
-    return real;
-}
-
 std::string column(std::string text, std::size_t width) {
     const std::size_t length = toCodePoints(text).size();
     return length < width ? text.append(width - length, ' ') : text;
@@ -166,36 +153,6 @@ std::string localTime(Date date, const char* format) {
     return {text, std::strftime(text, sizeof text, format, &local)};
 }
 
-std::string plainName(std::string_view name) {
-    std::u32string plain = toCodePoints(name);
-    for (char32_t& letter : plain) {
-        if (letter == U'\u00A0') letter = ' ';  // no search for a blank finds it
-        if (std::u32string_view(U"$`\\\";|<>&!").find(letter) != std::u32string_view::npos) letter = '_';
-    }
-    return toUtf8(plain);
-}
-
-std::string shownName(std::string_view name) {
-    const std::string shown = plainName(shownTitle(name));
-    return Uuid::parse(shown) ? "(like a GUID)" : shown;  // whoever typed it would mean what has that one
-}
-
-bool isCalled(std::string_view name, std::string_view typed) {
-    return equalIgnoringCase(name, typed) || equalIgnoringCase(shownName(name), typed);
-}
-
-std::string shellWord(std::string_view text) {
-    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_./@+:%";
-    const std::string clean = withoutControlCharacters(text);
-    const auto isPlain = [&](char letter) { return letter & 0x80 || plain.find(letter) != plain.npos; };
-    if (!clean.empty() && std::ranges::all_of(clean, isPlain)) return clean;
-    if (clean.find('\'') != clean.npos && plainName(clean) == clean) return "\"" + clean + "\"";
-    // Without a backslash: wherever a row of a terminal ends, what is copied from there stays between quotes.
-    return "'" + join(split(clean, '\''), R"('"'"')") + "'";
-}
-
-std::string shellName(std::string_view name) { return shellWord(shownName(name)); }
-
 void printLine(std::string_view text) {
     std::vector<std::string> cells = split(text, '\t');
     for (std::string& cell : cells) cell = withoutControlCharacters(cell);
@@ -208,7 +165,7 @@ void printLines(std::string_view text) {
 
 void printValue(std::string_view text) { isatty(STDOUT_FILENO) ? printLines(text) : printExactly(text); }
 
-void printError(std::string_view line) { writeInRows(errorLine(line), stderr); }
+void printError(std::string_view line) { (void)writeAll(STDERR_FILENO, asBytes(errorLine(line))); }
 
 std::string errorLine(std::string_view text) {
     constexpr std::size_t lettersMax = 2000, lettersLeft = 500;

@@ -28,29 +28,16 @@ Result<void> checkValues(std::string_view usage, const Arguments& arguments);
 // A name and its value, which may be empty.
 Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments);
 
-// The real path of a file that is named to be given to others. What a stranger has sent may hold links to other files
-// of the user, so a link out of its folder counts only in `/` and in the home folder, as ~/Documents may be one.
-Result<Path> realPath(const Path& named);
-
 std::string column(std::string text, std::size_t width);  // with blanks up to that many characters
 
 // In this computer's time zone; as strftime() formats it.
 std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 
-// What others have written, in a sentence of ours: without what a shell obeys between quotes.
-std::string plainName(std::string_view name);
-std::string shownName(std::string_view name);  // the same, cut as by shownTitle()
-// What a user may paste behind a command as it stands, in single quotes if need be: a path, a link, an address;
-std::string shellWord(std::string_view text);
-// and a name of others, which is cut too.
-std::string shellName(std::string_view name);
-bool isCalled(std::string_view name, std::string_view typed);  // as it is, or by its shownName()
-
 // One line. Its control characters, but for tabs, become blanks, so a peer's names may be printed as they came.
 void printLine(std::string_view text);
 void printLines(std::string_view text);  // a text with several
 void printList(const std::vector<std::string>& lines, std::string_view textForNone);
-// What a script may want to the byte: only a terminal gets it as printLine() has it.
+// What a script may want to the byte: only a terminal gets it without control characters.
 void printValue(std::string_view text);
 
 // On standard error, as errorLine().

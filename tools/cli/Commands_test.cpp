@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "tools/cli/Rows.h"
-
 namespace {
 
 struct Row {
@@ -60,66 +58,6 @@ TEST(Commands, TakeOptionsOnlyBeforeTwoDashes) {
     EXPECT_EQ(takeOption(arguments, "--by"), "me");
     EXPECT_TRUE(takeFlag(arguments, "--loud"));
     EXPECT_EQ(*cli::operands(arguments), (Arguments{"a", "--to", "--loud", "--"}));
-}
-
-TEST(Commands, FollowLinksOnlyWhereNoStrangerHasPutThem) {
-    const TemporaryFolder folder;
-    const Path disk = canonical(folder.path()) / "disk", home = folder.path() / "home", trip = disk / "docs/trip";
-    create_directories(trip / "day1");
-    for (const Path& file : {disk / "key", trip / "day1/a.jpg"}) ASSERT_TRUE(replaceFile(file, {}));
-    const std::pair<Path, const char*> links[] = {
-        {home, "disk"},          {disk / "Documents", "docs"},       {trip / "best.jpg", "day1/a.jpg"},
-        {trip / "day2", "day1"}, {trip / "guests.txt", "../../key"}, {trip / "day3", "../.."},
-    };
-    for (const auto& [link, target] : links) create_symlink(target, link);
-    const char* const usualHome = std::getenv("HOME");
-    setenv("HOME", home.c_str(), true);
-    const std::pair<const char*, const char*> cases[] = {
-        {"key", "key"},
-        {"Documents/trip/best.jpg", "docs/trip/day1/a.jpg"},
-        {"Documents/trip/day2/a.jpg", "docs/trip/day1/a.jpg"},
-        {"Documents/trip/../../key", "key"},
-        {"Documents/trip/guests.txt", ""},
-        {"Documents/trip/day3/key", ""},
-        {"Documents/trip/day3/", ""},
-    };
-    for (const auto& [named, real] : cases) {
-        const Result<Path> found = cli::realPath(home / named);
-        EXPECT_EQ(found ? *found : Path(), *real ? disk / real : Path()) << named << ": " << found.error().text;
-    }
-    usualHome ? setenv("HOME", usualHome, true) : unsetenv("HOME");
-}
-
-TEST(Commands, ShowNothingThatAShellObeysWhenItIsPasted) {
-    EXPECT_EQ(cli::plainName("Kim's trip, (2)"), "Kim's trip, (2)");
-    EXPECT_EQ(cli::plainName("Tom & Kim!#"), "Tom _ Kim_#");
-    for (const std::string typed : {"Tom & Kim!", "tom _ kim_"}) EXPECT_TRUE(cli::isCalled("Tom & Kim!", typed));
-    EXPECT_EQ(cli::plainName("a$(id)`id`\";id"), "a_(id)_id___id");
-    for (const std::string text : {"", "Kim's trip", "Summer$(id)", "a`id`'$x", "\";id;\"", "a&id"}) {
-        FILE* shell = popen(("printf %s " + cli::shellWord(text)).c_str(), "r");
-        char heard[100] = {};
-        EXPECT_EQ(std::fread(heard, 1, sizeof heard, shell), text.size());
-        pclose(shell);
-        EXPECT_EQ(heard, text);
-    }
-    const std::pair<std::string_view, std::string_view> names[] = {
-        {"Sofa", "Sofa"},
-        {"Hall Pictures #1", "'Hall Pictures #1'"},
-        {"Sofa\u202E~", "'Sofa ~'"},
-        {"~root", "'~root'"},
-        {"Kim's buds", "\"Kim's buds\""},
-        {"$(id)", "'_(id)'"},
-        {"5204A6A2-9F3D-4724-9B83-96DCDDEA5218", "'(like a GUID)'"},
-    };
-    for (const auto& [name, shown] : names) EXPECT_EQ(cli::shellName(name), shown);
-    const std::string path = cli::shellWord("\u00E9" + std::string(60, 'a') + "'$(echo${IFS}run>&2)'x");
-    for (std::size_t columns = 60; columns < 80; ++columns) {
-        FILE* shell = popen(("exec bash 2>&1 <<'END'\n: " + inRows(path, columns) + "\nEND").c_str(), "r");
-        char heard[1000] = {};
-        std::fread(heard, 1, sizeof heard - 1, shell);
-        pclose(shell);
-        EXPECT_EQ(("\n" + std::string(heard)).find("\nrun"), std::string::npos) << heard;
-    }
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include "tools/cli/OwnDevices.h"
 
 #include "platform/ether/PeerList.h"
-#include "platform/ether/TypedAddress.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
 
 Result<std::vector<ether::DeviceInfo>> ownDevicesOverBluetooth(const std::optional<std::string>& nameOrID) {
@@ -22,9 +22,8 @@ Result<std::vector<ether::DeviceInfo>> ownDevicesOverBluetooth(const std::option
 
     std::vector<ether::DeviceInfo> found;
     for (const ether::KnownPeer& peer : peers)
-        if (!nameOrID || ether::isMeant(*nameOrID, peer.info.name, peer.info.id)) found.push_back(peer.info);
+        if (!nameOrID || peer.info.name == *nameOrID || equalIgnoringCase(peer.info.id, *nameOrID))
+            found.push_back(peer.info);
     if (found.empty()) return refusal("The account has no other device called \"" + *nameOrID + "\".");
-    if (nameOrID && found.size() > 1)
-        return refusal("Several devices are called \"" + *nameOrID + "\". `air list` shows their identifiers.");
     return found;
 }

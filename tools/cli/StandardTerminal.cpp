@@ -6,7 +6,7 @@
 #include <cstdio>
 
 #include "platform/queues/Signals.h"
-#include "tools/cli/Rows.h"
+#include "platform/values/Files.h"
 
 namespace {
 
@@ -35,7 +35,7 @@ void StandardTerminal::dropTypedInput() { tcflush(STDIN_FILENO, TCIFLUSH); }
 
 void StandardTerminal::write(std::string_view text) {
     if (outputLost_) return;
-    writeInRows(text, stdout);
+    std::fwrite(text.data(), 1, text.size(), stdout);
     if (std::fflush(stdout) == 0) return;
     outputLost_ = true;
     // A reader that has seen enough need not be told.
@@ -44,7 +44,7 @@ void StandardTerminal::write(std::string_view text) {
     Program::current().shared<Signals>()->raise(SIGHUP);
 }
 
-void StandardTerminal::writeError(std::string_view text) { writeInRows(text, stderr); }
+void StandardTerminal::writeError(std::string_view text) { (void)writeAll(STDERR_FILENO, asBytes(text)); }
 
 // The input may be a plain file, which the engine cannot watch.
 void StandardTerminal::readLine(Answer done) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "platform/testing/TestWorld.h"
-#include "tools/cli/Rows.h"
 
 namespace {
 
@@ -39,20 +38,6 @@ TEST(Terminal, AnAnswerToAQuestionThatHasJustGoneAnswersNoOther) {
     world.advance(600ms);
     device.run([&] { terminal.type("n"); });
     EXPECT_EQ(answers, "no");
-}
-
-TEST(Rows, WhatWrapsIsMarkedWhateverFillsTheRowBefore) {
-    const struct {
-        std::string_view line, rows;
-    } cases[] = {
-        {"01234567\n0123456789", "01234567\n0123456789"},
-        {"eve: hi   bob: lie", "eve: hi  \n  | bob:\n  | lie"},
-        {"see /a/path/to/copy\nand", "see /a/path/to/copy\nand"},
-        {"eve: 56789bob: lie", "eve:\n  | 56789b\n  |ob: lie"},
-        {"\u00E40123456789bob:lie", "\u00E401234567\n  |89bob:l\n  |ie"},
-        {"\u5B57\u5B57\u5B57\u5B57\u5B57bob", "\u5B57\u5B57\u5B57\u5B57\u5B57\n  |bob"},
-    };
-    for (const auto& c : cases) EXPECT_EQ(inRows(c.line, 10), c.rows);
 }
 
 }  // namespace

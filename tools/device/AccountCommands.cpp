@@ -1,8 +1,8 @@
 #include "tools/device/AccountCommands.h"
 
 #include "platform/accounts/AccountAuthenticator.h"
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/devices/Devices.h"
-#include "platform/ether/TypedAddress.h"
 #include "platform/http/HttpTask.h"
 #include "platform/kondu/Connection.h"
 #include "platform/log/Log.h"
@@ -65,26 +65,23 @@ Error explained(const Error& failure) {
 Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto url = takeOption(arguments, "--server"), anchor = takeOption(arguments, "--anchor");
     const bool hurry = takeFlag(arguments, "--now");
-    const std::string name = TRY(ether::accountAddress(TRY(cli::operands(arguments, 1)).front()));
+    const std::string name = TRY(cli::operands(arguments, 1)).front();
     if (url.has_value() != anchor.has_value()) return cli::misuse("--server and --anchor go together");
     const auto account = AccountStore().primaryAccount();
     // One that `device set account` has named belongs to no server yet.
-    const bool hadServer = account && AccountServerBag().namesServer();
-    const AccountServerAddress current = AccountServerBag().server(),
-                               server = url ? TRY(AccountServerAddress::checked(*url, *anchor)) : current;
-    if (hadServer && server != current)
+    const bool hadServer = account && account->signInDate != 0;
+    if (hadServer && url && !AccountServerBag().namesServer(*url, *anchor))
         return posixError(posix::busy, account->username + " is signed in with another server; sign out first");
-    // The server that a former owner has left would get the password.
-    const bool again = hadServer && account->username == name;
-    if (!url && !again)
-        return posixError(posix::invalidArgument, "name the server of that account with --server and --anchor");
+    if (url) TRY(AccountServerBag().setServer(*url, *anchor));
+    if (!AccountServerBag().namesServer())
+        return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
 
     const SecureBytes password = TRY(readSecretLine("Password: "));
-    if (const auto signedIn = signInAccount(name, asText(password), server); !signedIn)
-        return explained(signedIn.error());
+    if (const auto signedIn = signInAccount(name, asText(password)); !signedIn) return explained(signedIn.error());
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // Of the same account as before the agent has a record already, and would ask for another one days later.
+    const bool again = hadServer && account->username == name;
     if (again || hurry) hurryAgent(folder, again ? "triggerPush" : "triggerVerify");
     return {};
 }

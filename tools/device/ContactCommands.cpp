@@ -3,7 +3,6 @@
 #include <set>
 
 #include "platform/contacts/ContactStore.h"
-#include "platform/ether/TypedAddress.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -33,15 +32,12 @@ void setName(Contact& contact, std::string_view name) {
     contact.familyName = blank == name.npos ? "" : name.substr(blank + 1);
 }
 
-Result<void> takeHandles(Arguments& arguments, std::string_view option, std::vector<std::string>& values) {
+void takeHandles(Arguments& arguments, std::string_view option, std::vector<std::string>& values) {
     std::vector<std::string> given;
     while (auto value = takeOption(arguments, option)) given.emplace_back(trimmed(withoutControlCharacters(*value)));
-    if (given.empty()) return {};
+    if (given.empty()) return;
     std::erase(given, "");
-    if (option == "--phone")  // without its country's code it could be a stranger's
-        for (std::string& number : given) number = TRY(ether::accountAddress(number));
     values = given;
-    return {};
 }
 
 }  // namespace
@@ -76,26 +72,15 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
         return posixError(posix::invalidArgument, "the identifier of a contact cannot hold a comma");
 
     ContactStore store;
-    const auto known = TRY(store.contact(identifier));
-    Contact contact = known.value_or(Contact{identifier});
+    Contact contact = TRY(store.contact(identifier)).value_or(Contact{identifier});
     bool blocked = TRY(blockedIdentifiers(store)).contains(identifier);
-    const auto name = takeOption(arguments, "--name");
-    if (!known && !name)  // whoever corrects a card would make a second one, and keep the wrong one
-        return posixError(posix::noSuchFile, "there is no contact " + identifier + "; a new one needs a --name");
-    if (name) setName(contact, trimmed(*name));
-    for (const HandleOption& option : handleOptions) TRY(takeHandles(arguments, option.name, contact.*option.values));
+    if (const auto name = takeOption(arguments, "--name")) setName(contact, trimmed(*name));
+    for (const HandleOption& option : handleOptions) takeHandles(arguments, option.name, contact.*option.values);
     if (takeFlag(arguments, "--blocked"))
         blocked = true;
     else if (takeFlag(arguments, "--unblocked"))
         blocked = false;
     arguments = TRY(cli::operands(arguments, 1));
-    if (blocked && contact.emailAddresses.empty() && contact.phoneNumbers.empty() &&
-        contact.instantMessageAddresses.empty())
-        return posixError(posix::invalidArgument,
-                          "without an address this would block nobody; add --email ADDRESS or --phone NUMBER");
-    for (const auto& values : {contact.emailAddresses, contact.phoneNumbers})
-        for (const std::string& value : values)  // what nobody can have as his address would block nobody
-            if (blocked) TRY(ether::accountAddress(value));
     return store.save(contact, blocked ? ContactStore::Blocked::yes : ContactStore::Blocked::no);
 }
 
@@ -104,10 +89,6 @@ Result<void> contactsRemoveCommand(const Path&, Arguments arguments) {
     ContactStore store;
     if (!TRY(store.contact(arguments.front())))
         return posixError(posix::noSuchFile, "there is no contact " + arguments.front());
-    if (TRY(blockedIdentifiers(store)).contains(arguments.front()))
-        return posixError(posix::notPermitted, arguments.front() +
-                                                   " is blocked, which would end; \"device contacts set " +
-                                                   arguments.front() + " --unblocked\" first");
     return store.remove(arguments.front());
 }
 

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 
-#include "platform/accounts/AccountAuthenticator.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
-#include "platform/settings/RadioFacts.h"
 #include "platform/values/Text.h"
 #include "tools/device/FactTopics.h"
 #include "tools/device/TypedValues.h"
@@ -34,13 +32,6 @@ Result<void> checkWord(const FactInfo* fact, const std::string& text) {
 
 Result<const FactInfo*> onlyFact(const Arguments& arguments) {
     return factNamed(TRY(cli::operands(arguments, 1)).front());
-}
-
-// An account that is only named has nothing of the one before it: neither its addresses nor what its server gave.
-Result<void> setFact(const FactInfo& fact, const Value& value) {
-    if (&fact == &facts::accountName && value != Facts().value(fact))
-        TRY(Facts().get(facts::accountName).empty() ? leaveAccountServer() : signOutAccount());
-    return Facts().set(fact, value);
 }
 
 std::string lockStateName() {
@@ -82,18 +73,17 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         value = file.lexically_normal();
     }
     // Devices are of one account only if all spell it alike, as the account server does.
-    if ((fact == &facts::accountName || fact == &facts::phoneNumber) && !value.empty())
-        value = TRY(ether::accountAddress(value));
+    if (fact == &facts::accountName && !value.empty()) value = TRY(ether::accountAddress(value));
     TRY(checkWord(fact, value));
     const Value parsed = TRY(parseValue(typeOf(fact->fallback()), value));
     if (fact == &facts::accountEmails || fact == &facts::accountPhones)
         for (const std::string& address : textsIn(parsed)) TRY(ether::accountAddress(address));
-    return setFact(*fact, parsed);
+    return Facts().set(*fact, parsed);
 }
 
 Result<void> unsetCommand(const Path&, Arguments arguments) {
     const FactInfo* fact = TRY(onlyFact(arguments));
-    return setFact(*fact, {});
+    return Facts().set(*fact, {});
 }
 
 Result<void> lockStateCommand(const Path&, Arguments arguments) {

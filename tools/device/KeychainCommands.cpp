@@ -41,14 +41,11 @@ Result<void> checkedStatus(KeychainStatus status) {
 
 // An item as the options that name it.
 std::string itemLine(const Dictionary& item) {
-    const auto valueOf = [&](std::string_view key) {
-        const auto* text = item.find<std::string>(key);
-        return text ? cli::shellWord(*text) : json::write(item.at(key));
-    };
     std::vector<std::string> words{item.get(kKeychainClass, "")};
     for (const auto& [option, key] : itemOptions)
-        if (item.contains(key)) words.push_back(std::string(option) + " " + valueOf(key));
-    if (item.get(kKeychainAttrSynchronizable, false)) words.push_back("--sync " + valueOf(kKeychainAttrSyncViewHint));
+        if (item.contains(key)) words.push_back(std::string(option) + " " + json::write(item.at(key)));
+    if (item.get(kKeychainAttrSynchronizable, false))
+        words.push_back("--sync " + json::write(item.at(kKeychainAttrSyncViewHint)));
     words.push_back("(" + item.get(kKeychainAttrAccessible, "") + ", changed " +
                     cli::localTime(item.get(kKeychainAttrModificationDate, Date())) + ")");
     return join(words, " ");

@@ -100,24 +100,25 @@ private:
     static NearbyRow rowFor(const SFBLEDevice& sighting, std::string name, std::string what) {
         Dictionary fields = sighting.advertisementFields;
         fields.erase(adField::name);
-        return {name.empty() ? sighting.identifier.text() : cli::shellName(name), std::move(what), sighting.rssi,
+        return {name.empty() ? sighting.identifier.text() : shownTitle(name), std::move(what), sighting.rssi,
                 adField::show(fields)};
     }
 
-    static bool isOwn(const SFDevice& device) {
-        return std::ranges::any_of(ether::PeerList::read(Device::current()).peers, [&](const auto& peer) {
-            return peer.own && Uuid::parse(peer.info.bluetoothID) == device.identifier;
-        });
+    // The nearby info of an own device is the discovery's to tell, which knows its name.
+    static bool isLeftToDiscovery(const SFBLEDevice& sighting) {
+        return sighting.advertisementType == Kind::nearbyInfo && sighting.paired &&
+               std::ranges::any_of(ether::PeerList::read(Device::current()).peers, [&](const auto& peer) {
+                   return Uuid::parse(peer.info.bluetoothID) == sighting.identifier;
+               });
     }
 
     void seen(const SFDevice& device) {
-        NearbyRow row = rowFor(device.bleDevice, device.name, isOwn(device) ? "own device" : "paired");
-        row.details = cli::plainName(device.model) + " " + row.details;
+        NearbyRow row = rowFor(device.bleDevice, device.name, "own device");
+        row.details = device.model + " " + row.details;
         put({device.identifier, Kind::nearbyInfo}, std::move(row));
     }
     void seen(const SFBLEDevice& sighting) {
-        // The discovery tells of it, and knows its name.
-        if (sighting.advertisementType == Kind::nearbyInfo && sighting.paired) return;
+        if (isLeftToDiscovery(sighting)) return;
         put({sighting.identifier, sighting.advertisementType},
             rowFor(sighting, sighting.advertisementFields.get(adField::name, ""),
                    formatText("type %d", sighting.advertisementType)));
@@ -142,7 +143,7 @@ private:
         for (const NearbyRow& row : rows) printNow(row.text(nameWidth_));
         if (rows.empty())
             printNow(!Facts().get(facts::bluetooth) ? "Bluetooth is off."
-                     : scanners_.empty()            ? "No own or paired device is near."
+                     : scanners_.empty()            ? "No own device is near."
                                                     : "Nothing is near.");
         listed_ = follows_;
         if (!follows_) ended_({});

@@ -5,7 +5,6 @@
 
 #include "platform/devices/Devices.h"
 #include "platform/ether/DeviceInfo.h"
-#include "platform/ether/TypedAddress.h"
 #include "platform/kondu/Connection.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/RunProcess.h"
@@ -103,7 +102,7 @@ Result<FoundPairing> findPairing(Engine& engine, const Path& folder, const std::
     std::vector<FoundPairing> found;
     for (const Path& each : registryFolders(folder))
         for (const pairing::Pairing& pairing : TRY(pairing::readRegistry(Device(engine, each))).pairings)
-            if (ether::isMeant(peer, pairing.profile.name, pairing.peer) || pairing.peer == folderID)
+            if (pairing.profile.name == peer || equalIgnoringCase(pairing.peer, peer) || pairing.peer == folderID)
                 found.push_back({each, pairing});
     if (found.empty()) return posixError(posix::noSuchFile, "there is no pairing with " + peer);
     if (found.size() > 1)
@@ -165,10 +164,7 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
 
     const std::string both = phone.name() + " and " + watch.name();
     if (error) return posixError(posix::connectionAborted, both + " failed to pair: " + error.text);
-    const auto accountOf = [](RegistryVisit& visit) { return ether::DeviceInfo::of(visit.device()).account; };
-    cli::printLine(both + (accountOf(phone) == accountOf(watch)
-                               ? " are paired."
-                               : " are paired, but strangers to each other until both have the same account."));
+    cli::printLine(both + " are paired.");
     return {};
 }
 
@@ -181,8 +177,8 @@ Result<void> pairListCommand(const Path& folder, Arguments arguments) {
         for (const pairing::Pairing& pairing : TRY(pairing::readRegistry(Device(engine, each))).pairings)
             lines.push_back(formatText("%s%s %-9s %-11s %-8s %s",
                                        folders.size() > 1 ? cli::column(each.filename().native() + ":", 17) : "",
-                                       cli::column(cli::shellName(pairing.profile.name), 16), standingOf(pairing),
-                                       pairing.profile.model, pairing.profile.systemVersion, pairing.peer));
+                                       cli::column(pairing.profile.name, 16), standingOf(pairing),
+                                       pairing.profile.model, pairing.profile.systemVersion, pairing.pairingID));
     cli::printList(lines, "Nothing is paired.");
     return {};
 }

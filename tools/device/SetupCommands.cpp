@@ -113,7 +113,7 @@ Result<void> setupProfileCommand(const Path&, Arguments arguments) {
     if (takeFlag(arguments, "--tv-boxes")) kinds |= SFDevicePickerTVBoxes;
     if (takeFlag(arguments, "--speakers")) kinds |= SFDevicePickerSpeakers;
     const Arguments files = TRY(cli::operands(std::move(arguments), 1));
-    const Dictionary info{{"profileData", TRY(readFile(TRY(cli::realPath(files[0])), SFProfileSizeMax))},
+    const Dictionary info{{"profileData", TRY(readFile(files[0], SFProfileSizeMax))},
                           {"pickerFlags", kinds ? kinds : SFDevicePickerTVBoxes | SFDevicePickerSpeakers}};
 
     const auto queue = Program::current().makeQueue("profile");

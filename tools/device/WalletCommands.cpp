@@ -63,11 +63,11 @@ Result<Payment> paymentFromFile(const Path& file, const Payment& usual) {
     return payment;
 }
 
-// `42.00 USD at "Corner Shop", declined`. Beside the bank's question a shop's name must not read as the bank's words.
+// "42.00 USD at Corner Shop, declined"
 std::string summaryOf(const Payment& payment) {
     const auto amount = WalletDecimal::parse(payment.amount);
     std::string text = amount ? amount->text() + " " + payment.currencyCode : "A transaction";
-    if (!payment.merchantName.empty()) text += " at \"" + shownTitle(payment.merchantName) + "\"";
+    if (!payment.merchantName.empty()) text += " at " + payment.merchantName;
     if (payment.status == Payment::Status::declined) text += ", declined";
     if (payment.status == Payment::Status::refunded) text += ", refunded";
     return withoutControlCharacters(text);
@@ -158,8 +158,8 @@ Result<void> walletListCommand(const Path&, Arguments arguments) {
     for (const WalletPass& pass : passes) {
         const auto kind = std::min<std::size_t>(static_cast<std::size_t>(pass.kind), std::size(passKindNames) - 1);
         const std::string balance = pass.balance.empty() ? "" : ", " + pass.balance + " " + pass.currencyCode;
-        cli::printLine(formatText("%s (%s%s)  %s", cli::shellWord(pass.localizedDescription), passKindNames[kind],
-                                  balance, pass.url()));
+        cli::printLine(
+            formatText("%s (%s%s)  %s", pass.localizedDescription, passKindNames[kind], balance, pass.url()));
         if (pass.type() != WalletPass::Type::payment) continue;
         for (const Payment& payment : TRY(store.transactionsOfPass(pass.uniqueID))) {
             cli::printLine(formatText("  %s  %s  %s", cli::localTime(payment.transactionDate), summaryOf(payment),

@@ -27,12 +27,12 @@ public:
         const auto known = shown_.find(heard.device.uniqueID);
         if (heard.advertisementPayload == (known == shown_.end() ? std::nullopt : known->second.advertisementPayload))
             return;
-        tell(heard.advertisementPayload ? openText(heard) : cli::shellName(heard.device.name) + " has closed it");
+        tell(heard.advertisementPayload ? openText(heard) : heard.device.name + " has closed it");
         shown_[heard.device.uniqueID] = heard;
     }
 
     void lostDeviceWithDevice(SFPeerDevice device) override {
-        if (shown_.erase(device.uniqueID)) tell(cli::shellName(device.name) + " has gone");
+        if (shown_.erase(device.uniqueID)) tell(device.name + " has gone");
     }
 
     void loseAll() {
@@ -41,7 +41,7 @@ public:
 
 private:
     static std::string openText(const SFActivityAdvertisement& heard) {
-        return cli::shellName(heard.device.name) + " has something open";
+        return heard.device.name + " has something open";
     }
     void tell(const std::string& news) const {
         if (!silent_) printNews(news);

@@ -5,9 +5,7 @@
 #include <iostream>
 
 #include "platform/queues/Signals.h"
-#include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
-#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 #include "tools/handover/Activity.h"
 #include "tools/handover/Commands.h"
@@ -21,7 +19,7 @@ constexpr std::size_t activitySizeMax = 512 << 10;  // well within what one mess
 struct OpenActivity final : SFActivityAdvertiserClient {
     void activityPayloadForAdvertisementPayload(Bytes wanted, std::optional<std::string>, std::optional<SFPeerDevice>,
                                                 PayloadReply reply) override {
-        if (wanted != advertisementPayload) return reply.fail(activityReplacedError());
+        if (text.empty() || wanted != advertisementPayloadOf(text)) return reply.fail(activityReplacedError());
         reply(Device::current().random.uuid(), toBytes(text), {});
     }
 
@@ -34,7 +32,6 @@ struct OpenActivity final : SFActivityAdvertiserClient {
     }
 
     std::string text;
-    std::optional<Bytes> advertisementPayload;  // while it is open; random, so it tells nothing
 };
 
 // The daemon advertises one activity, and would take the newer offer's word.
@@ -72,18 +69,10 @@ public:
 
 private:
     void advertise(std::string text, kondu::Reply<Error> done) {
-        std::optional<Bytes>& payload = activity_->advertisementPayload;
-        payload.reset();
-        if (!text.empty()) payload = program_.device.random.bytes(SFActivityAdvertisementPayloadSize);
         activity_->text = std::move(text);
+        const auto payload =
+            activity_->text.empty() ? std::nullopt : std::optional(advertisementPayloadOf(activity_->text));
         advertiser_.advertiseAdvertisementPayload(payload, options_, std::move(done));
-    }
-
-    // The daemon has ended it, but would be asked to offer it anew when it restarts.
-    void accountChanged() {
-        const std::string now = Facts().get(facts::accountName);
-        if (!now.empty() && now != account_)
-            Terminal::current()->fail(cli::refusal("The offer has ended: this device has another account now."));
     }
 
     void end() {
@@ -101,9 +90,6 @@ private:
     SFActivityAdvertiser advertiser_{activity_};
     bool ending_ = false;
     std::vector<Subscription> signals_;
-    const std::string account_ = Facts().get(facts::accountName);
-    const Subscription accountChange_ =
-        Facts().observe(facts::accountName, program_.mainQueue, [this] { accountChanged(); });
 };
 
 Result<void> beginOffer(const std::string& text, const Dictionary& options) {

@@ -43,7 +43,7 @@ std::string sourceText(const SFRemoteHotspotDevice& source) {
     const bool knowsBattery = said.batteryLife != SFHotspotResponse::unknownBattery;
     const bool knowsNetwork = said.networkType != 0;
     return formatText(
-        "%@: %@battery %@", cli::shellName(source.deviceName),
+        "%@: %@battery %@", source.deviceName,
         knowsNetwork ? formatText("%@, signal %d, ", SFHotspotNetworkTypeString(said.networkType), said.signalStrength)
                      : "",
         knowsBattery ? std::to_string(said.batteryLife) + " %" : "unknown");

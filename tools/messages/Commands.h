@@ -15,7 +15,6 @@ Result<Task> parseListChats(Arguments arguments);
 Result<Task> parseReadChat(Arguments arguments);
 Result<Task> parseWatchMessages(Arguments arguments);
 Result<Task> parseDeleteMessages(Arguments arguments);
-Result<Task> parseRemoveMember(Arguments arguments);
 Result<Task> parsePlayMessage(Arguments arguments);
 Result<Task> parseSaveMessage(Arguments arguments);
 Result<Task> parseKeepMessages(Arguments arguments);

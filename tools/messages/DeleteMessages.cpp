@@ -58,7 +58,7 @@ public:
 
 private:
     void registered(const Dictionary& information) override {
-        const auto chats = theChatMeantBy(chat_, information);
+        const auto chats = theChatCalled(chat_, information);
         if (!chats) return end(chats.error().text, cli::failureStatus);
         remaining_.clear();
         for (const IMDChat& chat : *chats) remaining_.insert(chat.guid);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
@@ -29,13 +28,6 @@ void addMergedChats(std::vector<ListedChat>& chats, const Dictionary& informatio
         }
 }
 
-std::string choiceOf(const std::vector<ListedChat>& groups) {
-    std::vector<std::string> choice;
-    for (const IMDChat& group : groups)
-        choice.push_back(formatText("%s (with %s)", group.guid, join(group.participants, ", ")));
-    return join(choice, "; ");
-}
-
 }  // namespace
 
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
@@ -43,7 +35,8 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
     for (const char* key : {"chats", "personMergedChats"})
         for (const Dictionary& entry : dictionariesIn(information.at(key)))
             chats.push_back({IMDChat::fromDictionary(entry), entry.get("unreadCount", std::int64_t{0}),
-                             entry.get("failedCount", std::int64_t{0}), unarchive<IMItem>(entry.at("lastMessage"))});
+                             entry.get("failedCount", std::int64_t{0}), unarchive<IMItem>(entry.at("lastMessage")),
+                             entry.get("hasUserWritten", false)});
     return chats;
 }
 
@@ -56,7 +49,7 @@ std::vector<std::string> addressesIn(std::string_view typed) {
     std::vector<std::string> addresses;
     for (const std::string& piece : split(typed, ',')) {
         if (!looksLikeAddress(trimmed(piece))) return {};
-        const std::string address = ether::addressFromTyped(piece, "");
+        const std::string address = plainHandle(trimmed(piece));
         if (!std::ranges::count(addresses, address)) addresses.push_back(address);
     }
     return addresses;
@@ -74,15 +67,16 @@ std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& 
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information) {
     const std::vector<std::string> addresses = recipientsIn(typed, information);
     const auto fits = [&](const IMDChat& chat) {
-        if (addresses.empty()) return !typed.empty() && cli::isCalled(chat.displayName, typed);
+        if (addresses.empty())
+            return !typed.empty() && (equalIgnoringCase(chat.displayName, typed) ||
+                                      equalIgnoringCase(shownTitle(chat.displayName), typed));
         if (!chat.isGroup()) return addresses == std::vector{chat.chatIdentifier};
         return addresses.size() > 1 && std::ranges::is_permutation(addresses, chat.participants);
     };
     std::vector<ListedChat> chats = chatsOfSetup(information);
     addMergedChats(chats, information);
     // Members choose a group's name, so it never passes for an address or another chat's GUID.
-    const bool isGUID = typed.starts_with(quilletServiceName + std::string("/")) ||
-                        std::ranges::count(chats, typed, &IMDChat::guid) > 0;
+    const bool isGUID = std::ranges::count(chats, typed, &IMDChat::guid) > 0;
     std::erase_if(chats, [&](const IMDChat& chat) { return isGUID ? chat.guid != typed : !fits(chat); });
     return chats;
 }
@@ -92,15 +86,11 @@ Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dict
     std::vector<ListedChat> chats = chatsCalled(typed, information);
     if (chats.empty()) return cli::refusal(formatText("There is no chat %s.", typed));
     const auto isAnother = [&](const IMDChat& chat) { return chat.chatIdentifier != chats.front().chatIdentifier; };
-    if (!addressesIn(typed).empty() || std::ranges::none_of(chats, isAnother)) return chats;
-    return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, choiceOf(chats)));
-}
-
-Result<std::vector<ListedChat>> theChatMeantBy(std::string_view typed, const Dictionary& information) {
-    const std::vector<ListedChat> chats = TRY(theChatCalled(typed, information));
-    if (!chats.front().isGroup() || chats.front().guid == typed) return chats;
-    return cli::refusal(formatText("Others can have made a group %s too. Name the one that you mean by its GUID: %s.",
-                                   typed, choiceOf(chats)));
+    if (std::ranges::none_of(chats, isAnother)) return chats;
+    std::vector<std::string> choice;
+    for (const IMDChat& chat : chats)
+        choice.push_back(formatText("%s (with %s)", chat.guid, join(chat.participants, ", ")));
+    return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, join(choice, "; ")));
 }
 
 std::vector<ListedAccount> accountsOfSetup(const Dictionary& information) {

@@ -8,23 +8,21 @@
 struct ListedChat : IMDChat {
     std::int64_t unreadCount = 0, failedCount = 0;
     std::optional<IMItem> lastMessage;
+    bool hasUserWritten = false;  // in a group: anybody can open one, and choose its name and members
 };
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the newest first
 // Fails when the daemon cannot read its store: it then lists no chats, whether there are any or not.
 Result<void> checkChatsAreKnown(const Dictionary& information);
 
-// "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address. A number
-// without its country's code stays as it is, and is nobody's.
+// "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address.
 std::vector<std::string> addressesIn(std::string_view typed);
 // The same without the user's own, who is in each chat anyway; unless there are no others.
 std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& information);
 
 // The chat with that GUID; else those, on any service, of that address or with just these members; else of that name.
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information);
-// The same to be read; an error, whose text is for the user, if several groups have that name.
+// The same if they are one person's or one group's; else an error whose text is for the user.
 Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dictionary& information);
-// The same for what cannot be undone: then a group goes by its GUID alone, since others choose its name and members.
-Result<std::vector<ListedChat>> theChatMeantBy(std::string_view typed, const Dictionary& information);
 
 struct ListedAccount {
     std::string accountID, service, loginStatusMessage;

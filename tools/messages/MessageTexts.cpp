@@ -38,19 +38,12 @@ const char* expiryRemark(const IMItem& item) {
     return item.expireState == IMItem::expiredState ? ", expired" : ", expiring";
 }
 
-std::string alsoToRemark(const IMItem& item) {
-    const std::vector<std::string> unlisted = textsIn(item.association.at("alsoTo"));
-    return unlisted.empty() ? "" : ", also to " + join(unlisted, ", ");
-}
-
 }  // namespace
 
 std::string chatTitle(const IMDChat& chat) {
-    if (!chat.isGroup()) return cli::shellWord(chat.chatIdentifier);
-    if (!chat.displayName.empty()) return "\"" + cli::shownName(chat.displayName) + "\"";
-    std::vector<std::string> members = chat.participants;
-    std::ranges::transform(members, members.begin(), cli::shellWord);
-    return members.size() > 1 ? join(members, ", ") : chat.guid;
+    if (!chat.isGroup()) return chat.chatIdentifier;
+    if (!chat.displayName.empty()) return shownTitle(chat.displayName);
+    return chat.participants.size() > 1 ? join(chat.participants, ",") : chat.guid;
 }
 
 std::string itemText(const IMItem& item) {
@@ -59,7 +52,7 @@ std::string itemText(const IMItem& item) {
         case IMItem::Type::invitation: return formatText("(%s: added %s)", who, member);
         case IMItem::Type::removal: return formatText("(%s: removed %s)", who, member);
         case IMItem::Type::leaving: return formatText("(%s: left the group)", who);
-        case IMItem::Type::renaming: return formatText("(%s: named the group \"%s\")", who, cli::shownName(item.text));
+        case IMItem::Type::renaming: return formatText("(%s: named the group \"%s\")", who, item.text);
         case IMItem::Type::message: break;
     }
     return who + ": " + contentOf(item);
@@ -71,8 +64,8 @@ std::string percentText(std::int64_t part, std::int64_t whole) {
 
 std::string attachmentText(const IMFileTransfer& transfer) {
     using State = IMFileTransfer::State;
-    const std::string name = cli::shellWord(Path(transfer.path).filename().native());
-    if (transfer.state == State::finished) return cli::shellWord(transfer.path);
+    const std::string name = Path(transfer.path).filename();
+    if (transfer.state == State::finished) return transfer.path;
     if (transfer.state == State::failed)
         return name + " has failed: " + transfer.properties.get(transferProperty::failure, "the reason is not known");
     if (transfer.state == State::waiting && !transfer.isOutgoing)
@@ -101,10 +94,9 @@ std::string itemState(const IMItem& item) {
     return item.isSent() ? "sent" : "waiting";
 }
 
-// The GUID comes before the words, which are others' and could end with another one.
 std::string itemLine(const IMItem& item) {
-    return formatText("%s  %s  %s  [%s%s%s, %s]", cli::localTime(dateFromNanoseconds(item.time)), item.guid,
-                      itemText(item), itemState(item), expiryRemark(item), alsoToRemark(item), item.service);
+    return formatText("%s  %s  [%s%s, %s, %s]", cli::localTime(dateFromNanoseconds(item.time)), itemText(item),
+                      itemState(item), expiryRemark(item), item.service, item.guid);
 }
 
 std::vector<std::string> newsLines(const std::string& name, const Array& arguments) {
@@ -118,8 +110,7 @@ std::vector<std::string> newsLines(const std::string& name, const Array& argumen
         return lines;
     }
     if (name == "leftChat:") return {"Deleted the chat " + text(0) + "."};
-    if (name == "chat:displayNameUpdated:")
-        return {formatText("The chat %s is now called \"%s\".", text(0), cli::plainName(text(1)))};
+    if (name == "chat:displayNameUpdated:") return {formatText("The chat %s is now called \"%s\".", text(0), text(1))};
     if (name == "databaseFull") return {"The disk is full: messages wait until there is room."};
     if (name == "databaseNoLongerFull") return {"There is room for messages again."};
     return {};

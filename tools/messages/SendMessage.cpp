@@ -6,11 +6,9 @@
 #include "platform/chatter/transfers/Parcel.h"
 #include "platform/chatterbase/FerrywrightMessages.h"
 #include "platform/chatterbase/MessageSettings.h"
-#include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Signals.h"
-#include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
 #include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
@@ -51,19 +49,6 @@ private:
     void registered(const Dictionary& information) override {
         if (const Result<void> found = findAccountAndChat(information); !found && stage_ == Stage::connecting)
             return refuse(found.error().text);
-        if (stage_ != Stage::connecting || !chat_->isGroup() || !addressesIn(outgoing_.to).empty()) return handOver();
-        if (std::exchange(isAsking_, true)) return;
-        // Others may have made the group, or let somebody in.
-        limit_.cancel();
-        const std::string question = "Send to " + join(chat_->participants, ", ") + "?";
-        Terminal::current()->askYesOrNo(question, [this](std::optional<bool> yes) {
-            if (yes != true) return end("Not sent.", cli::failureStatus);
-            limit_.arm(std::max(outgoing_.wait, sentWaitDefault));
-            handOver();
-        });
-    }
-
-    void handOver() {
         stage_ = std::max(stage_, Stage::handedOver);
         const IMDChat& chat = *chat_;
         if (chat.isGroup() && chat.guid.empty()) {
@@ -76,13 +61,11 @@ private:
         for (std::size_t index = 0; index < transfers_.size(); ++index)
             ask("fileTransfer:createdWithProperties:",
                 {transfers_[index], Dictionary{{"path", outgoing_.files[index].native()}}});
-        IMItem message{.guid = guid_,
-                       .text = outgoing_.text,
-                       .flags = messageFlag::finished | messageFlag::fromMe,
-                       .quilletOnlyMarker = outgoing_.expires ? IMItem::expiringMarker : 0,
-                       .fileTransferGUIDs = transfers_};
-        // Who joins while the files are copied gets nothing.
-        if (!chat.guid.empty() && chat.isGroup()) message.association["to"] = toArray(chat.participants);
+        const IMItem message{.guid = guid_,
+                             .text = outgoing_.text,
+                             .flags = messageFlag::finished | messageFlag::fromMe,
+                             .quilletOnlyMarker = outgoing_.expires ? IMItem::expiringMarker : 0,
+                             .fileTransferGUIDs = transfers_};
         ask("sendMessage:toChatID:identifier:style:account:",
             {archive(message), {}, chat.chatIdentifier, chat.style, account_.accountID}, [this] {
                 if (stage_ < Stage::stored) refuse("the message could not be stored; `device log` says why.");
@@ -106,29 +89,21 @@ private:
     Result<IMDChat> findChat(const Dictionary& information) {
         std::vector<std::string> addresses = recipientsIn(outgoing_.to, information);
         if (addresses.empty()) {
-            const ListedChat named = TRY(theChatMeantBy(outgoing_.to, information)).front();
+            const ListedChat named = TRY(theChatCalled(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
-            if (named.participants.empty()) return cli::refusal("nobody else is in " + outgoing_.to + ".");
-            if (!knowsOwnAddress(named))
-                return cli::refusal("its members know you as " + named.lastAddressedHandle +
-                                    ", and would answer there. Write to their addresses instead.");
-            if (!Facts().wasUnlockedSinceBoot()) return cli::refusal("unlock the device first, or name the addresses.");
+            if (!named.hasUserWritten && named.guid != outgoing_.to)
+                return cli::refusal(formatText("you have not written in %s yet, a group with %s. Then it goes by %s.",
+                                               outgoing_.to, join(named.participants, ", "), named.guid));
             return named;
         }
-        for (const std::string& address : addresses)
-            if (const auto checked = ether::accountAddress(address); !checked)
-                return cli::refusal(checked.error().text + ".");
         if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
-        for (const ListedChat& group : chatsCalled(outgoing_.to, information))
-            if (group.properties.get(chatPropertyIsAsMade, false) && knowsOwnAddress(group)) return group;
+        std::vector<ListedChat> groups = chatsCalled(outgoing_.to, information);
+        std::stable_partition(groups.begin(), groups.end(), std::mem_fn(&ListedChat::hasUserWritten));
+        for (const IMDChat& group : groups)
+            if (!group.hasLeft()) return group;
         return IMDChat{.chatIdentifier = "chat" + lowerAscii(Device::current().random.uuid().text()),
                        .style = groupChatStyle,
                        .participants = addresses};
-    }
-
-    // The others answer to the address that they know, which may be somebody else's by now.
-    bool knowsOwnAddress(const IMDChat& group) const {
-        return isSMS() || !group.isGroup() || std::ranges::count(account_.addresses, group.lastAddressedHandle) > 0;
     }
 
     void heard(const std::string& name, const Array& arguments) override {
@@ -151,7 +126,7 @@ private:
             if (transfer.state == IMFileTransfer::State::failed) fileFailure_ = attachmentText(transfer);
             if (transfer.state == IMFileTransfer::State::transferring) return;  // only a further attempt
         } else if (name.ends_with("averageTransferRate:") && Terminal::current()->showsStatus()) {
-            Terminal::current()->printStatus(formatText("Sending %s: %s", shownTitle(file),
+            Terminal::current()->printStatus(formatText("Sending %s: %s", file,
                                                         percentText(arguments.at(1).to<std::int64_t>().value_or(0),
                                                                     arguments.at(2).to<std::int64_t>().value_or(0))));
         }
@@ -160,30 +135,27 @@ private:
 
     void progressed(const IMItem& message, const std::vector<std::string>& leftOut) {
         hasFallenBack_ = !isSMS() && message.service == smsServiceName;
-        if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error, leftOut));
+        if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error));
         if (stage_ < Stage::stored) {
             stage_ = Stage::stored;
             limit_.arm(outgoing_.wait);
         }
         if (message.isSent() && hasFallenBack_) return end("Sent as SMS.", EXIT_SUCCESS);
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
-            std::vector<std::string> reached = textsIn(message.association.at("to"));
-            std::erase_if(reached, [&](const std::string& member) { return std::ranges::count(leftOut, member) > 0; });
-            print(reached.empty() ? "Sent." : "Sent to " + join(reached, ", ") + ".");
-            for (const std::string& member : leftOut)
-                print("Not to " + member + ", who has no Quillet account or no room for more messages.");
+            print("Sent.");
+            for (const std::string& member : leftOut) print("Not to " + member + ", who has no Quillet account.");
             if (isSMS()) return end();  // the telephone network has no receipts
             limit_.arm(deliveredWait);
         }
         if (stage_ == Stage::sent && message.timeDelivered) end("Delivered.", EXIT_SUCCESS);
     }
 
-    std::string whyFailed(SendError error, const std::vector<std::string>& leftOut) const {
+    std::string whyFailed(SendError error) const {
         if (!fileFailure_.empty()) return fileFailure_ + ".";
         if (error == SendError::other) return "it has failed; `device log` says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
-        const std::string who = join(leftOut.empty() ? chat_->participants : leftOut, ", ");
-        if (leftOut.size() > 1) return "none of " + who + " has a Quillet account.";
+        const std::string who = join(chat_->participants, ", ");
+        if (chat_->participants.size() > 1) return "none of " + who + " has a Quillet account.";
         if (hasFallenBack_) return who + " has no Quillet account, and is no number of the telephone network.";
         return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
     }
@@ -232,7 +204,7 @@ private:
     const std::string guid_ = Device::current().random.uuid().text();
     std::vector<std::string> transfers_;  // a GUID for each file
     std::string fileFailure_;
-    bool isAsking_ = false, hasFallenBack_ = false;
+    bool hasFallenBack_ = false;
     ListedAccount account_;
     std::optional<IMDChat> chat_;  // without a GUID if it may be new
     Stage stage_ = Stage::connecting;
@@ -260,7 +232,7 @@ Result<std::vector<Path>> takeAttachments(Arguments& arguments) {
         if (word == "--attach" || word == "--") continue;
         if (word.empty()) return cli::misuse("--attach needs a file");
         std::error_code problem;
-        const Path& file = files.emplace_back(TRY(cli::realPath(word)));
+        const Path& file = files.emplace_back(std::filesystem::absolute(word, problem));
         if (!is_regular_file(file, problem) || access(file.c_str(), R_OK))
             return cli::refusal("Not sent: " + word + " is no file that can be read.");
         if (file_size(file, problem) > ferrywright::fileSizeMax)
@@ -277,19 +249,18 @@ Result<std::vector<Path>> takeAttachments(Arguments& arguments) {
 }  // namespace
 
 Result<Task> parseSendMessage(Arguments arguments) {
-    const std::vector<Path> files = TRY(takeAttachments(arguments));
     const bool sms = takeFlag(arguments, "--sms"), expires = takeFlag(arguments, "--expiring");
     if (sms && expires) return cli::refusal("Not sent: an SMS cannot expire.");
     const Duration wait = TRY(takeWaitOption(arguments)).value_or(sentWaitDefault);
+    const std::vector<Path> files = TRY(takeAttachments(arguments));
     if (arguments.size() == 1 && !files.empty()) arguments.emplace_back();
-    const bool takesInput = std::ranges::count(arguments, "--") == 0;  // "-" may be the text that others have written
     const auto words = cli::nameAndValue(std::move(arguments));
     if (!words && words.error().text.empty())
         return cli::misuse("send takes whom to write to, and one text; put quotes around it");
     const auto [to, typed] = TRY(words);
     if (std::ranges::count(split(to, ','), "") > 0) return cli::misuse("a name is missing in \"" + to + "\"");
 
-    const std::string text = typed == "-" && takesInput ? textOfStandardInput() : typed;
+    const std::string text = typed == "-" ? textOfStandardInput() : typed;
     if (text.empty() && files.empty()) return cli::refusal("Not sent: there is no text.");
     if (text.size() > messageTextSizeMax)
         return cli::refusal(formatText("Not sent: a text has at most %lu KiB.", messageTextSizeMax >> 10));

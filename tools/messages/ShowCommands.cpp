@@ -20,10 +20,7 @@ private:
         const std::vector<ListedChat> chats = chatsOfSetup(information);
         if (chats.empty()) print("There are no chats.");
         for (const ListedChat& chat : chats) {
-            std::vector<std::string> remarks{chat.isGroup() ? chat.guid : chat.serviceName};
-            if (chat.isGroup() && !chat.participants.empty() &&
-                (!chat.displayName.empty() || chat.participants.size() == 1))
-                remarks.push_back("with " + join(chat.participants, ", "));
+            std::vector<std::string> remarks{chat.serviceName};
             if (chat.unreadCount > 0) remarks.push_back(formatText("%lld unread", chat.unreadCount));
             if (chat.failedCount > 0) remarks.push_back(formatText("%lld not sent", chat.failedCount));
             if (chat.isFiltered) remarks.push_back("filtered");

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <csignal>
 
-#include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Signals.h"
 #include "platform/settings/Facts.h"
@@ -82,7 +81,8 @@ void withWatches(std::function<void(const Watches&)> use) {
 
 // The name of a watch that shares it ends in a description, which may be left out.
 bool isNamed(const SFAutoUnlockDevice& watch, const std::string& name) {
-    return ether::isMeant(name, watch.name, watch.uniqueID) || watch.name == name + " " + watch.modelDescription;
+    return equalIgnoringCase(watch.uniqueID, name) || watch.name == name ||
+           watch.name == name + " " + watch.modelDescription;
 }
 
 void withWatch(const std::optional<std::string>& name, std::function<void(const SFAutoUnlockDevice&)> use,
@@ -186,12 +186,13 @@ void autoListCommand() {
     withWatches([](const Watches& watches) {
         if (watches.empty()) return endWith(EXIT_SUCCESS, noWatchLine);
         std::size_t width = 0;
-        for (const SFAutoUnlockDevice& watch : watches)
-            width = std::max(width, toCodePoints(cli::shellName(watch.name)).size());
-        for (const SFAutoUnlockDevice& watch : watches)
-            Terminal::current()->print(formatText(
-                "%s   %s   %s", cli::column(cli::shellName(watch.name), width), watch.unlockEnabled ? "on " : "off",
-                watch.placeholder ? "(for a watch that has signed out)" : watch.uniqueID));
+        for (const SFAutoUnlockDevice& watch : watches) width = std::max(width, toCodePoints(watch.name).size());
+        for (const SFAutoUnlockDevice& watch : watches) {
+            const std::string padding(width - toCodePoints(watch.name).size(), ' ');
+            Terminal::current()->print(
+                formatText("%s%s   %s   %s", watch.name, padding, watch.unlockEnabled ? "on " : "off",
+                           watch.placeholder ? "(for a watch that has signed out)" : watch.uniqueID));
+        }
         Program::current().exit(EXIT_SUCCESS);
     });
 }
@@ -221,17 +222,15 @@ void autoDisableCommand(const std::optional<std::string>& name) {
                 if (error) return endWith(cli::failureStatus, wordsFor(error));
                 // Without the watch's key there was no record to remove.
                 if (!disabled && watch.keyExists) return endWithStateOf(watch);
-                endWith(EXIT_SUCCESS,
-                        "Off. " + (watch.name.empty() ? "No watch unlocks" : watch.name + " does not unlock") +
-                            " this computer.",
-                        watch.uniqueID.empty() || watch.unlockEnabled ? "" : "It was off already.");
+                endWith(EXIT_SUCCESS, "Off. " +
+                                          (watch.name.empty() ? "No watch unlocks" : watch.name + " does not unlock") +
+                                          " this computer.");
             });
         });
     };
     // One that is not listed, as while management forbids the feature, may still be on.
     const auto disableUnlisted = [=] { disable({.name = name.value_or("")}); };
-    // Without a name all are meant, so that a lost one can hide behind none.
-    name ? withWatch(name, disable, disableUnlisted, disableUnlisted) : disableUnlisted();
+    withWatch(name, disable, disableUnlisted, disableUnlisted);
 }
 
 void autoAttemptCommand() {

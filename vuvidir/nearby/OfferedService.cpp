@@ -11,7 +11,7 @@ OfferedService::OfferedService(std::shared_ptr<Sessions> table, const std::strin
     : table_(std::move(table)),
       sessions_(table_, listener),
       judge_(std::make_shared<PinJudge>(
-          table_->host.device, table_->queue, table_->pinTriesOf(identifier),
+          table_->host.device, table_->pinTriesOf(identifier),
           PinJudge::Display{lifetime_.guard([listener](const std::string& pin) { listener->showPIN(pin); }),
                             lifetime_.guard([listener] { listener->hidePIN(); })})) {}
 

@@ -4,12 +4,6 @@
 
 namespace nearby {
 
-PinJudge::PinJudge(Device& device, std::shared_ptr<Queue> queue, std::shared_ptr<Tries> tries, Display display)
-    : device_(device), tries_(std::move(tries)), display_(std::move(display)), renewal_(std::move(queue), [this] {
-          hide();
-          showIfAsked();
-      }) {}
-
 void PinJudge::setPolicy(std::optional<SFPINPolicy> policy) {
     if (policy == policy_) return;
     policy_ = std::move(policy);
@@ -27,19 +21,13 @@ void PinJudge::showIfAsked() {
     constexpr int digitsMin = 4, digitsMax = 32;
     if (!policy_ || askers_ == 0 || !pin_.empty()) return;
     pin_ = policy_->pin;
-    if (pin_.empty()) {
+    if (pin_.empty())
         for (int left = std::clamp(policy_->digits, digitsMin, digitsMax); left > 0; --left)
             pin_ += static_cast<char>('0' + device_.random.below(10));
-        keepDigits();
-    }
     display_.show(pin_);
 }
 
-// A try that was told to wait comes when the wait ends.
-void PinJudge::keepDigits() { renewal_.armAt(std::max(device_.engine.now(), tries_->waitEnd) + pinLife); }
-
 void PinJudge::hide() {
-    renewal_.cancel();
     if (!std::exchange(pin_, {}).empty()) display_.hide();
 }
 
@@ -53,7 +41,6 @@ void PinJudge::countWrong() {
     if (++tries_->wrong < freeTries) return;
     tries_->wait = tries_->wrong == freeTries ? firstWait : std::min(2 * tries_->wait, longestWait);
     tries_->waitEnd = device_.engine.now() + tries_->wait;
-    if (renewal_.armed()) keepDigits();
 }
 
 // Those who are still asking get a new PIN when this asker lets go.

@@ -2,17 +2,16 @@
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Lifetime.h"
-#include "platform/queues/Timer.h"
 #include "vuvidir/nearby/SessionTypes.h"
 
 namespace nearby {
 
-// A service's PIN, and its count of wrong tries over all sessions and peers. Lives on the sessions' queue.
+// A service's PIN, and its count of wrong tries over all sessions and peers. Lives on the sessions' queue; no timer
+// runs.
 class PinJudge {
 public:
     static constexpr int freeTries = 3;
     static constexpr Duration firstWait = 10s, longestWait = 1h;
-    static constexpr Duration pinLife = 2min;  // of random digits: whoever has seen them may come back later
 
     struct Display {
         std::function<void(const std::string& pin)> show;
@@ -25,7 +24,8 @@ public:
         Instant waitEnd;
     };
 
-    PinJudge(Device& device, std::shared_ptr<Queue> queue, std::shared_ptr<Tries> tries, Display display);
+    PinJudge(Device& device, std::shared_ptr<Tries> tries, Display display)
+        : device_(device), tries_(std::move(tries)), display_(std::move(display)) {}
 
     void setPolicy(std::optional<SFPINPolicy> policy);
     const std::optional<SFPINPolicy>& policy() const { return policy_; }  // none: no PIN proves anybody
@@ -40,7 +40,6 @@ public:
 private:
     void hide();
     void showIfAsked();
-    void keepDigits();
 
     Device& device_;
     const std::shared_ptr<Tries> tries_;
@@ -48,7 +47,6 @@ private:
     std::optional<SFPINPolicy> policy_;
     std::string pin_;  // while it is shown
     int askers_ = 0;
-    Timer renewal_;
     Lifetime lifetime_;
 };
 

@@ -31,10 +31,9 @@ void Session::open(std::string service, std::string contactIdentifier) {
 void Session::linkCameUp() {
     auto* opening = std::get_if<Opening>(&state_);
     if (!opening || std::exchange(opening->peerKnowsOfIt, true)) return;
-    sendStep(Step::open,
-             writeFields({{"service", opening->service},
-                          {"contact", !opening->contactWanted.empty()},
-                          {"key", storedKeyOf(table_.host.device, address.peer, opening->service).has_value()}}));
+    sendStep(Step::open, writeFields({{"service", opening->service},
+                                      {"contact", !opening->contactWanted.empty()},
+                                      {"key", storedKeyOf(table_.host.device, address.peer).has_value()}}));
 }
 
 // A call that has crossed the peer's closing of its link is made again, on the next one.
@@ -61,7 +60,7 @@ void Session::accept(const Dictionary& request, std::shared_ptr<PinJudge> judge)
         const Bytes drawn = device.random.bytes(sessionKeySize);
         answer["key"] = drawn;
         key = secureCopy(drawn);
-    } else if (request.get("key", false) && (key = storedKeyOf(device, address.peer, request.get("service", "")))) {
+    } else if (request.get("key", false) && (key = storedKeyOf(device, address.peer))) {
         way = SFProof::storedKey;
     }
     answer["way"] = static_cast<int>(way);
@@ -70,13 +69,13 @@ void Session::accept(const Dictionary& request, std::shared_ptr<PinJudge> judge)
 }
 
 // The service names the way; this end checks that it is one that the peer can go.
-Result<void> Session::accepted(const Dictionary& answer, const Opening& opening) {
+Result<void> Session::accepted(const Dictionary& answer, const std::string& contactWanted) {
     const auto way = static_cast<SFProof>(answer.get("way", -1));
-    if ((way == SFProof::contact) != !opening.contactWanted.empty()) return SFStatusError(kSFStatusNotProven);
-    if (way == SFProof::none || way == SFProof::contact) return prove(way, {}, opening.contactWanted);
+    if ((way == SFProof::contact) != !contactWanted.empty()) return SFStatusError(kSFStatusNotProven);
+    if (way == SFProof::none || way == SFProof::contact) return prove(way, {}, contactWanted);
 
     std::optional<SecureBytes> key;
-    if (way == SFProof::storedKey) key = storedKeyOf(table_.host.device, address.peer, opening.service);
+    if (way == SFProof::storedKey) key = storedKeyOf(table_.host.device, address.peer);
     if (way == SFProof::link && table_.connections.link(address.peer)->encrypted)
         key = secureCopy(answer.get("key", Bytes()));
     if (!key || key->size() != sessionKeySize) return SFStatusError(kSFStatusNotProven);
@@ -130,7 +129,7 @@ Result<void> Session::handle(Step step, ByteView body) {
 
 Result<void> Session::handleIn(const Opening& opening, Step step, ByteView body) {
     if (step != Step::accept || !opening.peerKnowsOfIt) return SFStatusError(kSFStatusMalformed);
-    return accepted(readFields(body), Opening(opening));
+    return accepted(readFields(body), std::string(opening.contactWanted));
 }
 
 Result<void> Session::handleIn(const Proving& proving, Step step, ByteView body) {

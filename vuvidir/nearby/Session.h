@@ -111,7 +111,7 @@ private:
     Result<void> handleIn(const Secured& secured, Step step, ByteView body);
     static Result<void> handleIn(const Over& over, Step step, ByteView body);
 
-    Result<void> accepted(const Dictionary& answer, const Opening& opening);
+    Result<void> accepted(const Dictionary& answer, const std::string& contactWanted);
     Result<void> prove(SFProof way, ByteView key, const std::string& contactWanted = {});
     Result<void> deliver(ByteView bytes);
     void advance(const Error& error = {});

@@ -37,7 +37,7 @@ enum SFPINFlags : std::uint32_t {
 
 // How a service lets peers prove themselves by a PIN that it shows.
 struct SFPINPolicy {
-    std::string pin;  // empty: random digits, drawn anew after each success and two minutes, and when nobody is asking
+    std::string pin;  // empty: random digits, drawn anew after each success and when nobody is asking
     int digits = 4;
     std::uint32_t promptFlags = 0;
     bool stayPaired = false;  // if the peer's owner asks for that too

@@ -4,7 +4,6 @@
 
 #include "platform/bluetooth/PairedThings.h"
 #include "platform/keychain/KeychainItem.h"
-#include "vuvidir/SFRemoteAutoFillSession.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace nearby {
@@ -21,11 +20,8 @@ Dictionary keyItemOf(const Uuid& peer, const Dictionary& more = {}) {
 
 }  // namespace
 
-std::optional<SecureBytes> storedKeyOf(Device& device, const Uuid& peer, std::string_view service) {
-    // A key doesn't tell the TV box that the user sees from another that was paired once. The digits on it do.
-    if (service == SFServiceIdentifierRemoteAutoFill) return {};
-    // An accessory has an address. One that was paired under a forgotten peer's identifier brings no key back.
-    if (const auto thing = bluetooth::PairedThings(device).find(peer); !thing || !thing->address.empty()) return {};
+std::optional<SecureBytes> storedKeyOf(Device& device, const Uuid& peer) {
+    if (!bluetooth::PairedThings(device).find(peer)) return {};
     Value data;
     KeychainItems(device).copyMatching(keyItemOf(peer, {{kKeychainReturnData, true}}), &data);
     const Bytes* key = data.as<Bytes>();
@@ -42,10 +38,11 @@ Result<void> storePairing(Device& device, const Uuid& peer, std::string_view nam
     });
     if (status != kKeychainSuccess) return statusError(status, std::string(KeychainStatusText(status)));
 
-    bluetooth::PairedThing thing{.identifier = peer};
+    const bluetooth::PairedThings things(device);
+    bluetooth::PairedThing thing = things.find(peer).value_or(bluetooth::PairedThing{.identifier = peer});
     // It is shown wherever an advertised name is, so it must be as harmless as one.
     if (adField::encode({{adField::name, name}})) thing.name = name;
-    return bluetooth::PairedThings(device).add(thing);
+    return things.add(thing);
 }
 
 }  // namespace nearby

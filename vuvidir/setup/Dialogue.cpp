@@ -91,9 +91,9 @@ void Dialogue::resume() {
     if (std::exchange(paused_, false)) goOn();
 }
 
-// A thing that is new has forgotten its pairings and its account, and asks for its code.
+// A thing that is new has forgotten its pairings, and asks for its code.
 void Dialogue::proveCode() {
-    if (session_.info().isProven()) return fail(SFStatusError(kSFStatusNotProven));
+    if (session_.info().proof == SFProof::storedKey) return fail(SFStatusError(kSFStatusNotProven));
     session_.pairSetup(SFSession::StayPaired::no, [this](const Error& error) { error ? fail(error) : goOn(); });
 }
 

@@ -7,7 +7,6 @@ SFSystemService::SFSystemService(Keep keep) : keep_(std::move(keep)) {
     service_.identifier = SFServiceIdentifierSystem;
     service_.receivedRequestHandler = [this](const SFSessionInfo& session, const Dictionary&, const Dictionary& piece,
                                              const SFService::ObjectResponder& respond) {
-        if (!session.isProven()) return respond(kSFStatusNotProven, {}, {});
         transferOf(session.sessionID).receive(piece, [respond](const Error& error) {
             respond(setup::statusOf(error), {}, {});
         });

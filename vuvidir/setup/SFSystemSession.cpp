@@ -8,17 +8,14 @@ void SFSystemSession::activate() {
     session_.peerDevice = peerDevice;
     session_.serviceIdentifier = SFServiceIdentifierSystem;
     session_.errorHandler = [this](const Error& error) { failure_ = error; };
-    session_.activateWithCompletion([this](const Error& error) {
-        failure_ = error || isProven() ? error : SFStatusError(kSFStatusNotProven);
-        begin();
-    });
+    session_.activateWithCompletion(session_.errorHandler);
 }
 
 void SFSystemSession::installProfileWithData(Bytes profile, Completion completion) {
     if (invalidated()) return;
     const auto refuse = [&](SFStatus status) { later([=, this] { tell(completion, SFStatusError(status)); }); };
     if (profile.size() > SFProfileSizeMax) return refuse(kSFStatusTooLarge);
-    if (transfer_ && transfer_->completionHandler) return refuse(kSFStatusInUse);
+    if (transfer_ && transfer_->isRunning()) return refuse(kSFStatusInUse);
 
     transfer_.emplace(dispatchQueue, [this](Dictionary piece, const Completion& taken) {
         session_.sendRequest({}, std::move(piece), [this, taken](const Error& error, const auto&, const auto&) {
@@ -26,15 +23,9 @@ void SFSystemSession::installProfileWithData(Bytes profile, Completion completio
         });
     });
     transfer_->completionHandler = std::move(completion);
+    transfer_->activate();
     transfer_->addItem({.filename = "profile", .content = std::move(profile)});
     transfer_->finish();
-    begin();
-}
-
-void SFSystemSession::begin() {
-    if (!transfer_ || !(failure_ || isProven())) return;
-    if (failure_) transfer_->channelEnded(failure_);
-    transfer_->activate();
 }
 
 void SFSystemSession::stopped() {

@@ -6,8 +6,7 @@
 inline constexpr std::string_view SFServiceIdentifierSystem = "com.velmar.sharing.System";
 inline constexpr std::size_t SFProfileSizeMax = 1 << 20;
 
-// Manages a TV box or speaker that is set up already. Set the peer, then activate. Needs kSFEntitlementSession. Nothing
-// leaves before the peer has proved the key of its pairing, whosever account it names: a profile has passwords.
+// Manages a TV box or speaker that is set up already. Set the peer, then activate. Needs kSFEntitlementSession.
 class SFSystemSession final : public SFNearbyClient {
 public:
     SFDevice peerDevice;  // only its identifier counts
@@ -19,8 +18,6 @@ public:
 
 private:
     void stopped() override;
-    bool isProven() const { return session_.info().proof == SFProof::storedKey; }
-    void begin();  // once it is known who the peer is
 
     SFSession session_;
     Error failure_;  // why the session did not begin, or has ended

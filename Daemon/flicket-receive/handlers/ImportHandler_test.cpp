@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "Daemon/flicket-receive/TestReceiving.h"
 #include "Daemon/flicket-receive/TestWorkspace.h"
 #include "platform/crypto/Digest.h"

@@ -52,7 +52,7 @@ protected:
 
     virtual std::string suitableContentsTitle() const;
     virtual std::string suitableContentsDescription() const;
-    virtual std::string titleOfItems() const;  // as it is shown; a single file's name
+    virtual std::string titleOfSingleItem() const;  // as it is shown; the first file's name
     std::string singleItemActionTitle() const;
     virtual std::string cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>& actions) const;
     virtual void updatePossibleActions();  // an override calls its parent's first

@@ -2,7 +2,6 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/apps/SavedPasswords.h"
-#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
@@ -35,19 +34,11 @@ bool saveCredential(const std::optional<SFSharablePassword>& credential) {
 
 }  // namespace
 
-std::string SDFlicketHandlerCredentialLinks::titleOfItems() const {
-    constexpr int decryptedMax = 5;
-    if (!sites_.empty()) return sites_;
-    SFLeftOutItems sites;
-    for (int position = 0; const SFFlicketReceivedItem& item : transfer->receivedItems) {
-        const auto credential = position++ < decryptedMax ? decryptedCredential(item.url) : std::nullopt;
-        if (credential)
-            sites.add(shownHost("https://" + credential->displayName));
-        else
-            ++sites.count;
-    }
-    if (!sites.firstNames.empty()) sites_ = namesText(sites);
-    return sites_;
+std::string SDFlicketHandlerCredentialLinks::titleOfSingleItem() const {
+    if (displayName_.empty() && !transfer->receivedItems.empty())
+        if (const auto credential = decryptedCredential(transfer->receivedItems.front().url))
+            displayName_ = shownTitle(credential->displayName);
+    return displayName_;
 }
 
 void SDFlicketHandlerCredentialLinks::updatePossibleActions() {

@@ -10,11 +10,11 @@ public:
     using SDFlicketHandler::SDFlicketHandler;
 
 protected:
-    std::string titleOfItems() const override;
+    std::string titleOfSingleItem() const override;
     void updatePossibleActions() override;
 
 private:
     void handleAction();
 
-    mutable std::string sites_;  // empty until a password has been decrypted
+    mutable std::string displayName_;  // of the first; empty until that has been decrypted
 };

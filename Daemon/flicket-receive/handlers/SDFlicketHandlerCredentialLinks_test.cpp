@@ -39,8 +39,7 @@ struct Credentials : TestReceiving {
     }
 
     const PrivateKey key = PrivateKey::generate();
-    const Dictionary fromSettings{{kSFOperationBundleIDKey, "com.velmar.Preferences"},
-                                  {kSFOperationVerifiableIdentityKey, true}};
+    const Dictionary fromSettings{{kSFOperationBundleIDKey, "com.velmar.Preferences"}};
 };
 
 TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
@@ -49,31 +48,16 @@ TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
     receive({linkFor("two", key), linkFor("one", key)}, fromSettings);
     EXPECT_EQ(removals.size(), 2u);
     EXPECT_EQ(saved(), (Texts{"ann=one", "ann 2=two"}));
-
-    KeychainItems keychain(phone.device);
-    keychain.remove({{kKeychainAttrService, "example.org"}});
-    keychain.add({{kKeychainClass, kKeychainClassGenericPassword},
-                  {kKeychainAttrService, "example.org"},
-                  {kKeychainAttrAccount, "ann"},
-                  {kKeychainAttrSynchronizable, true},
-                  {kKeychainValueData, toBytes("the user's own")}});
-    receive({linkFor("three", key)}, fromSettings);
-    EXPECT_EQ(saved(), Texts{"ann 2=three"});
 }
 
-TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsOrAStrangersIsNotTaken) {
+TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsIsNotTaken) {
     receive({linkFor("one", PrivateKey::generate()), linkFor("two", key)}, fromSettings);
-    EXPECT_EQ(updates.front().contentsDescription, "Desk wants to send you 2 passwords for example.org and 1 more.");
+    EXPECT_EQ(updates.front().contentsDescription, "Desk wants to send you 2 passwords.");
     EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
     EXPECT_EQ(saved(), Texts{"ann=two"});
 
-    for (const auto& [detail, value] :
-         {std::pair{kSFOperationBundleIDKey, Value("com.example.app")}, {kSFOperationVerifiableIdentityKey, false}}) {
-        Dictionary sender = fromSettings;
-        sender[detail] = value;
-        ask({linkFor("three", key)}, sender);
-        EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link that no app here opens.");
-    }
+    ask({linkFor("three", key)}, {{kSFOperationBundleIDKey, "com.example.app"}});
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link that no app here opens.");
 }
 
 }  // namespace

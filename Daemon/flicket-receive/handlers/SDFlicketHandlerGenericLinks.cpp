@@ -8,8 +8,8 @@
 namespace {
 
 std::string shownAddress(const std::string& url) {
-    const std::string host = shownHost(url);
-    return host == hostOfURL(url) ? shownTitle(simplifiedDisplayString(url)) : host;
+    const std::string address = shownTitle(simplifiedDisplayString(url)), host = shownHost(url);
+    return host.starts_with("...") ? host : address;
 }
 
 }  // namespace
@@ -46,12 +46,7 @@ void SDFlicketHandlerGenericLinks::updatePossibleActions() {
     transfer->setPossibleActions({std::move(action)});
 }
 
-std::string SDFlicketHandlerWebLinks::titleOfItems() const {
-    if (totalSharedItemsCount() > 1) {
-        SFLeftOutItems hosts;
-        for (const SFFlicketReceivedItem& link : transfer->receivedItems) hosts.add(shownHost(link.url));
-        return namesText(hosts);
-    }
+std::string SDFlicketHandlerWebLinks::titleOfSingleItem() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
     const std::string pageTitle = metaData.senderBundleID == kBrowserAppBundleID ? metaData.itemsDescription() : "";
     return pageTitle.empty() ? shownAddress(firstLink()) : withHost(pageTitle);

@@ -24,5 +24,5 @@ public:
 
 protected:
     std::string suitableContentsDescription() const override { return SDFlicketHandler::suitableContentsDescription(); }
-    std::string titleOfItems() const override;
+    std::string titleOfSingleItem() const override;
 };

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/filetypes/FileNames.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Localized.h"
@@ -40,15 +39,14 @@ std::string SDFlicketHandler::suitableContentsTitle() const { return SFLocalized
 
 std::string SDFlicketHandler::suitableContentsDescription() const {
     if (kind_.typeKey.empty()) return {};
-    const std::size_t count = totalSharedItemsCount();
-    const std::string title = kind_.titledTypeKey.empty() ? "" : titleOfItems();
-    return title.empty() ? countingAlertMessage(kind_.typeKey)
-                         : alertMessage({kind_.titledTypeKey, count}, {title, std::to_string(count)});
+    const bool mayHaveTitle = totalSharedItemsCount() == 1 && !kind_.titledTypeKey.empty();
+    const std::string title = mayHaveTitle ? titleOfSingleItem() : "";
+    return title.empty() ? countingAlertMessage(kind_.typeKey) : alertMessage({kind_.titledTypeKey, 1}, {title});
 }
 
-std::string SDFlicketHandler::titleOfItems() const {
+std::string SDFlicketHandler::titleOfSingleItem() const {
     const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
-    return files.size() == 1 ? shownFileName(files.front().get(kSFOperationFileNameKey, "")) : "";
+    return files.empty() ? "" : shownFileName(files.front().get(kSFOperationFileNameKey, ""));
 }
 
 std::string SDFlicketHandler::singleItemActionTitle() const { return SFLocalizedStringForKey(kind_.actionTitleKey); }
@@ -63,19 +61,10 @@ std::string SDFlicketHandler::cancelActionTitleToAccompanyActions(const std::vec
     }
 }
 
-// Anybody can call a device anything, so whoever could prove who he is, and has not, is marked; without accounts those
-// whose names have brackets, which may hold a mark.
 std::string SDFlicketHandler::senderName() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
-    const std::string& composite = metaData.senderCompositeName;
-    const bool isKnown = metaData.comesFromKnownSender();
-    // A name from the user's cards is whole, or two who begin alike would look the same.
-    std::u32string name = toCodePoints(isKnown && !composite.empty()
-                                           ? withoutControlCharacters(composite)
-                                           : shownTitle(composite.empty() ? metaData.senderComputerName : composite));
-    if (!isKnown && !metaData.senderAddress.empty() &&
-        (name.find(U'(') != name.npos || AccountServerBag().namesServer()))
-        name += U" (not a contact)";
+    std::u32string name = toCodePoints(
+        shownTitle(metaData.senderCompositeName.empty() ? metaData.senderComputerName : metaData.senderCompositeName));
     std::ranges::replace(name, U' ', noBreakSpace);
     return toUtf8(name);
 }

@@ -3,8 +3,8 @@
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
-std::string SDFlicketHandlerWalletItems::titleOfItems() const {
-    return totalSharedItemsCount() == 1 ? shownTitle(transfer->metaData.itemsDescription()) : "";
+std::string SDFlicketHandlerWalletItems::titleOfSingleItem() const {
+    return shownTitle(transfer->metaData.itemsDescription());
 }
 
 void SDFlicketHandlerWalletItems::triggerImport() {

@@ -9,7 +9,7 @@ public:
     using ImportHandler::ImportHandler;
 
 protected:
-    std::string titleOfItems() const override;
+    std::string titleOfSingleItem() const override;
     void triggerImport() override;
 
 private:

@@ -4,7 +4,6 @@
 #include "Daemon/flicket-receive/TestWorkspace.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/urls/Urls.h"
@@ -64,12 +63,9 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
         {{"view:1"}, links, "a link for Viewer"},
         {{"https://view.example/1"}, links, "a link for Viewer"},
         {{"https://view.example/1", "view:2"}, links, "2 links for Viewer"},
-        {{"https://view.example/1", "https://example.com"}, webLinks, "2 web links to view.example, example.com"},
+        {{"https://view.example/1", "https://example.com"}, webLinks, "2 web links"},
         {{"https://www.example.com/?q"}, webLinks, "a link to example.com"},
-        {{"https://a.example/1", "HTTP://a.example"}, webLinks, "2 web links to a.example"},
-        {{"http://a", "http://b", "http://c", "http://d", "http://e", "http://f", "http://g"},
-         webLinks,
-         "7 web links to a, b, c, d, e and 2 more"},
+        {{"https://example.com", "HTTP://example.org"}, webLinks, "2 web links"},
     };
     apps = {viewer};
     start();
@@ -163,25 +159,6 @@ TEST_F(Handlers, TheSendersNameIsCutAtFortyCharactersAndNeverBroken) {
     }
 }
 
-TEST_F(Handlers, WhereThereAreAccountsWhoeverHasNotProvedWhoHeIsIsMarkedAtTheEndOfAnyName) {
-    start();
-    const auto shownSender = [&](const std::string& name, const Dictionary& more = {}) {
-        Dictionary results{{kSFOperationSenderCompositeNameKey, name}, {kSFOperationSenderAddressKey, "10.0.0.9"}};
-        results.merge(more);
-        ask({"a"}, results);
-        const std::string& text = last().contentsDescription;
-        return text.substr(0, text.find(" wants"));
-    };
-    const std::string mark = "\u00A0(not\u00A0a\u00A0contact)";
-    EXPECT_EQ(shownSender("Ann"), "Ann");
-    EXPECT_EQ(shownSender("Ann\u00A0(contact)"), "Ann\u00A0(contact)" + mark);
-    *AccountServerBag(phone.device).setServer({"https://accounts.example", "anchor"});
-    EXPECT_EQ(shownSender("Ann"), "Ann" + mark);
-    EXPECT_EQ(shownSender(std::string(50, 'x')), std::string(40, 'x') + "..." + mark);
-    EXPECT_EQ(shownSender("Ann", {{kSFOperationVerifiableIdentityKey, true}}), "Ann");
-    EXPECT_EQ(shownSender("Desk", {{kSFOperationSenderIsMeKey, true}}), "Desk");
-}
-
 TEST_F(Handlers, NoTextOfAStrangerIsShownAtFullLengthAndNoTitleWithoutItsHost) {
     const std::string endless(300'000, 'x'), cut = std::string(40, 'x') + "...";
     const struct {
@@ -192,7 +169,6 @@ TEST_F(Handlers, NoTextOfAStrangerIsShownAtFullLengthAndNoTitleWithoutItsHost) {
         {"tel:" + std::string(300'000, '1'), "", "the phone number " + std::string(40, '1') + "..."},
         {"https://example.com/" + endless, "", "a link to example.com/" + std::string(28, 'x') + "..."},
         {"https://yourbank.com." + endless + ".example/", "", "a link to ..." + std::string(32, 'x') + ".example"},
-        {"https://b\u0430nk.example/login", "", "a link to b%D0%B0nk.example"},
         {"https://user@example.com:80/", "Your Bank", "a link to Your Bank (example.com)"},
         {"https://apps.velmar.com/1", endless, "a link to the app " + cut + " (apps.velmar.com)"},
         {"https://penmere.velmar.com/document/1#" + endless, "",

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
 #include "Daemon/status/SDStatusMonitor.h"
@@ -81,8 +80,8 @@ bool ArchivingJob::mayRead(const Path& file) const {
 void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) {
     struct stat status;
     if (!quelbCopier_.checkNotCancelled()) return;
-    // A receiver keeps no symbolic link, and refuses the whole archive for one entry that lies too deep.
-    if (!normalArchivePath(path) || lstat(file.c_str(), &status) || S_ISLNK(status.st_mode)) return leaveOut(path);
+    // A receiver refuses the whole archive for one entry that lies too deep.
+    if (!normalArchivePath(path) || lstat(file.c_str(), &status)) return leaveOut(path);
     manifest_.push_back(path);
     if (S_ISREG(status.st_mode)) {
         totalBytes_ += status.st_size;
@@ -90,10 +89,11 @@ void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) 
     }
     if (!S_ISDIR(status.st_mode)) return;
 
-    std::error_code problem;
+    // Of a symbolic link only its own text is sent, wherever it leads.
+    std::error_code problem, ignored;
     for (std::filesystem::directory_iterator child(file, problem), end; child != end; child.increment(problem)) {
         const std::string childPath = path + "/" + child->path().filename().native();
-        mayRead(*child) ? addFileURLToQuelb(*child, childPath) : leaveOut(childPath);
+        child->is_symlink(ignored) || mayRead(*child) ? addFileURLToQuelb(*child, childPath) : leaveOut(childPath);
     }
     if (problem) leaveOut(path);
 }

@@ -42,11 +42,7 @@ Result<ReceivedItems::Item> ReceivedItems::announcedItem(const Value& file, std:
     const bool isFolder = information.get(
         kSFOperationFileIsDirectoryKey, types::conformsTo(information.get(kSFOperationFileTypeKey, ""), types::folder));
     return Item{
-        information,
-        *path,
-        *name,
-        *name,
-        isFolder,
+        information, *path, *name, *name,
         isFolder && placeholders == Placeholders::asAnnounced ? PlaceholderKind::folder : PlaceholderKind::file};
 }
 
@@ -68,8 +64,7 @@ Result<void> ReceivedItems::createPlaceholderFiles(const Array& files, Placehold
 }
 
 Result<void> ReceivedItems::claimName(Item& item) {
-    std::string& name =
-        lastNameTried_.try_emplace(item.announcedName, harmlessFileName(item.announcedName)).first->second;
+    std::string& name = lastNameTried_.try_emplace(item.announcedName, item.announcedName).first->second;
     for (;; name = ++numberedNames_ < numberedNamesMax
                        ? SDGenerateUniqueFileName(name)
                        : Device::current().random.uuid().text() + Path(name).extension().native()) {
@@ -101,7 +96,7 @@ bool ReceivedItems::entryArrived(const std::string& path, ArchiveEntry::Type typ
 }
 
 SFLeftOutItems ReceivedItems::missingItems() const {
-    SFLeftOutItems missing = removedLinks_;
+    SFLeftOutItems missing;
     for (const Item& item : items_)
         if (!item.arrivedAs) missing.add(item.name);
     return missing;
@@ -113,27 +108,11 @@ bool ReceivedItems::liesInAnother(const Item& item) const {
     return false;
 }
 
-// Once it is moved, a link leads elsewhere: what the user then passes on under its name would be another file of his.
-Result<void> ReceivedItems::removeLinks(const Path& folder, const Path& name) {
-    std::error_code problem, ignored;
-    for (std::filesystem::recursive_directory_iterator entry(folder, problem), end; entry != end;
-         entry.increment(problem)) {
-        if (!entry->is_symlink(ignored)) continue;
-        if (std::remove(entry->path().c_str())) return errnoError(errno);
-        removedLinks_.add((name / entry->path().lexically_relative(folder)).native());
-    }
-    return problem ? errnoError(problem.value()) : Error{};
-}
-
 Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& tempFolder) {
     for (const Item& item : items_) {
-        if (item.arrivedAs == ArchiveEntry::Type::folder && !liesInAnother(item))
-            TRY(removeLinks(tempFolder / item.path, item.name));
-        const bool isLink = item.arrivedAs == ArchiveEntry::Type::symbolicLink;
-        if (!isLink && (item.arrivedAs != ArchiveEntry::Type::folder || item.announcedAsFolder)) continue;
-        const std::string difference = isLink ? " is a symbolic link" : " is a folder";
-        flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\"%{public}s", item.name, difference);
-        return notAsAnnouncedError(shownFileName(item.name) + difference);
+        if (item.arrivedAs != ArchiveEntry::Type::symbolicLink) continue;
+        flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is a symbolic link", item.name);
+        return notAsAnnouncedError(shownFileName(item.name) + " is a symbolic link");
     }
     std::vector<Path> targets;
     for (Item& item : items_) {

@@ -25,10 +25,10 @@ public:
     // The extractor has made this entry. Answers whether it is an announced item that was still missing.
     bool entryArrived(const std::string& path, ArchiveEntry::Type type);
 
-    SFLeftOutItems missingItems() const;  // also the links that were not kept
+    SFLeftOutItems missingItems() const;
 
     // Answers where the items that arrived now lie, in the announced order. Fails before it has moved any when one is a
-    // symbolic link, or a folder although it was announced as a file.
+    // symbolic link.
     Result<std::vector<Path>> moveFilesToDestination(const Path& tempFolder);
 
 private:
@@ -36,7 +36,6 @@ private:
         Dictionary information;
         std::string path;  // as announced; once it has arrived, as the archive spells it
         std::string announcedName, name;
-        bool announcedAsFolder;
         PlaceholderKind kind;
         bool hasPlaceholder = false;
         std::optional<ArchiveEntry::Type> arrivedAs;
@@ -45,7 +44,6 @@ private:
     static Result<Item> announcedItem(const Value& file, std::size_t index, Placeholders placeholders);
     Result<void> claimName(Item& item);
     bool liesInAnother(const Item& item) const;
-    Result<void> removeLinks(const Path& folder, const Path& name);
     Result<void> place(const Path& source, Item& item);
     Result<void> placeCopy(const Path& source, Item& item);
     void removeUnusedPlaceholderFiles();
@@ -54,7 +52,6 @@ private:
     std::vector<Item> items_;
     std::multimap<std::string, std::size_t> awaited_;  // indices of items, by announced path
     std::set<std::string> arrivedPaths_;
-    SFLeftOutItems removedLinks_;
     std::map<std::string, std::string> lastNameTried_;  // by announced name, or many equal names would take ages
     int numberedNames_ = 0;
 };

@@ -36,7 +36,7 @@ TEST_F(Received, AnItemReplacesItsPlaceholderOfEitherKind) {
     for (const auto kind : {ReceivedItems::Placeholders::asAnnounced, ReceivedItems::Placeholders::allFiles}) {
         placeholders = kind;
         for (const Tree& item : {Tree{{"x", "file"}}, Tree{{"x", "/"}, {"x/y", "inside"}}}) {
-            for (const bool announcedAsFolder : {item.size() > 1, true}) {
+            for (const bool announcedAsFolder : {false, true}) {
                 writeTree(extracted.path(), item);
                 EXPECT_EQ(*receive(announcedAsFolder, extracted.path()), std::vector{destination.path() / "x"});
                 EXPECT_EQ(readTree(destination.path()), item);
@@ -81,7 +81,7 @@ TEST_F(Received, AFailedMoveIsAnErrorAndLeavesNoPlaceholder) {
 TEST_F(Received, WhatCannotBeRenamedIsCopied) {
     char otherVolume[] = "/dev/shm/received-XXXXXX";
     if (!mkdtemp(otherVolume)) GTEST_SKIP() << "There is no second volume";
-    const Tree item{{"x", "/"}, {"x/y", "inside"}};
+    const Tree item{{"x", "/"}, {"x/link", "->y"}, {"x/y", "inside"}};
     writeTree(otherVolume, item);
     EXPECT_TRUE(receive(true, otherVolume));
     EXPECT_EQ(readTree(destination.path()), item);

@@ -131,7 +131,7 @@ TEST_F(Zipper, CarriesItemsInEveryFormat) {
                  {"zip", "EnableZip", "PK"},
                  {"", "DisableCompression", "070707"},
                  {"blockzip", "DisableCompression", "\x80"}};
-    const Tree tree{{"d", "/"}, {"d/random", randomText(400000)}, {"写真 1.jpg", "photo"}};
+    const Tree tree{{"d", "/"}, {"d/link", "->nowhere"}, {"d/random", randomText(400000)}, {"写真 1.jpg", "photo"}};
     writeTree(source.path(), tree);
 
     for (const auto& c : cases) {
@@ -168,31 +168,6 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
     EXPECT_EQ(readTree(destination), (Tree{{"Photo.jpg", "old"}, {"Photo 2.jpg", "A"}, {"Photo 3.jpg", "B"}}));
 }
 
-TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRunAndItsNameMeansNothingElse) {
-    const std::string unprintable = "a\x1b[2J\u202Egpj.sh";
-    writeTree(destination, {{"profile", "mine"}});
-    writeTree(
-        source.path(),
-        {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}, {"~ann", ""}, {"HEAD", ""}, {"head", ""}});
-    writeTree(source.path(), {{unprintable, ""}});
-    permissions(source.path() / ".profile", std::filesystem::perms::owner_all);
-    const Side& sender = send({".profile", "..config", "-rf", "~ann", "HEAD", "head", unprintable});
-    receive({file(".profile"), folder("..config"), file("-rf"), file("~ann"), file("HEAD"), file("head"),
-             file(unprintable)},
-            sender.stream);
-    world.advance(2s);
-    EXPECT_EQ(readTree(destination), (Tree{{"HEAD_", ""},
-                                           {"a [2J gpj.sh", ""},
-                                           {"ann", ""},
-                                           {"config", "/"},
-                                           {"config/.inside", ""},
-                                           {"head_", ""},
-                                           {"profile", "mine"},
-                                           {"profile 2", "run me"},
-                                           {"rf", ""}}));
-    EXPECT_NE(access((destination / "profile 2").c_str(), X_OK), 0);
-}
-
 TEST_F(Zipper, AnItemInsideAnotherTravelsOnceAndInItsPlace) {
     const Tree tree{{"d", "/"}, {"d/inside", "x"}, {"d/other", "y"}};
     writeTree(source.path(), tree);
@@ -225,7 +200,6 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
         {{file("a"), 5}, good, posix::noSuchFile},
         {{file("a"), file("../y", "./b")}, good, posix::noSuchFile},
         {{file("a"), file(".")}, good, posix::noSuchFile},
-        {{file("a"), file("~", "./b")}, good, posix::noSuchFile},
         {{file("a"), file(std::string("a\0b", 3), "./b")}, good, posix::noSuchFile},
         {{file("a"), file("x", "./../../../x")}, good, posix::noSuchFile},
         {{file("a"), file("x", downloads.path() / "x")}, good, posix::noSuchFile},
@@ -249,7 +223,7 @@ TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
         std::int64_t announcedBytes;
         std::string difference;  // nothing: it is taken
     } cases[] = {
-        {file("x"), cpioEntry("x/y", "data"), 0, "x is a folder."},
+        {file("x"), cpioEntry("x/y", "data"), 0, ""},
         {folder("x"), cpioEntry("x", "data"), 0, ""},
         {file("x"), cpioEntry("x", "/etc/passwd", S_IFLNK), 0, "x is a symbolic link."},
         {file("x"), cpioEntry("x", std::string(1'100'000, 'x')), 1'000'000, ""},
@@ -266,23 +240,6 @@ TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
         EXPECT_EQ(readTree(destination).empty(), !c.difference.empty());
         clearDestination();
     }
-}
-
-TEST_F(Zipper, NoSymbolicLinkIsSentOrKept) {
-    const Tree kept{{"d", "/"}, {"d/photo.jpg", "x"}};
-    Tree all = kept;
-    all.insert({{"d/inside.jpg", "->photo.jpg"}, {"d/outside.jpg", "->/etc/passwd"}});
-    writeTree(source.path(), all);
-    Side& sender = send({"d"});
-    const std::string withLinks = cpioEntry("d/photo.jpg", "x") + cpioEntry("d/inside.jpg", "photo.jpg", S_IFLNK) +
-                                  cpioEntry("d/outside.jpg", "/etc/passwd", S_IFLNK) + cpioEnd();
-    for (const auto& [body, removed] : {std::pair(bodyOf(sender), 0), {withLinks, 2}}) {
-        const Side& receiver = receiveAll({folder("d")}, body);
-        EXPECT_EQ(readTree(destination), kept);
-        EXPECT_EQ(receiver.zipper->leftOut().count, removed);
-        clearDestination();
-    }
-    EXPECT_EQ(sender.zipper->leftOut().count, 2);
 }
 
 TEST_F(Zipper, ACutBodyFailsAndKeepsNotEvenTheWholeItems) {

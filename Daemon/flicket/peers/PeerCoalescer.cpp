@@ -13,55 +13,55 @@ bool holds(const SFNodeList& nodes, const SFNodeRef& node) { return std::ranges:
 SFNodeList PeerCoalescer::checkForMultipleNodes(const SFNodeList& nodes) {
     const bool coalesceMe = SDStatusMonitor::sharedMonitor()->coalesceMe();
     SFNodeList shown;
-    std::map<std::string, SFNodeList> nodesForAccount;
+    std::map<std::string, SFNodeList> nodesForContact;
     for (const SFNodeRef& node : nodes) {
-        const auto account = contactsAccountForNode(*node);
-        if (account && (coalesceMe || !personIsMe(*node))) {
-            nodesForAccount[*account].push_back(node);
+        const auto contact = contactIdentifierForNode(*node);
+        if (contact && (coalesceMe || !personIsMe(*node))) {
+            nodesForContact[*contact].push_back(node);
             continue;
         }
         flicket_log.debug("Unable to coalesce, adding %@ back to active nodes with identifier %@", node,
-                          account.value_or("NO"));
-        flicket_log.debug("No contact nodes for identifier %@, setting sibling nodes to NULL", account);
+                          contact.value_or("NO"));
+        flicket_log.debug("No contact nodes for identifier %@, setting sibling nodes to NULL", contact);
         shown.push_back(node);
     }
 
-    forgetAbsentNodes(nodesForAccount);
-    for (const auto& [account, devices] : nodesForAccount) {
-        SFNodeRef& base = originalNodes_[account];
+    forgetAbsentNodes(nodesForContact);
+    for (const auto& [contact, devices] : nodesForContact) {
+        SFNodeRef& base = originalNodes_[contact];
         if (!base) {
             base = SFNodeCreateCopy(*devices.front());
             base->siblingNodes.emplace();
-            flicket_log.info("Using node %@ as base node for contact identifier %@", base, account);
+            flicket_log.info("Using node %@ as base node for contact identifier %@", base, contact);
         }
         for (const SFNodeRef& device : devices)
             if (!holds(*base->siblingNodes, device)) base->siblingNodes->push_back(device);
-        flicket_log.debug("Updating sibling nodes for node %@ and contact identifier %@: %@", base, account,
+        flicket_log.debug("Updating sibling nodes for node %@ and contact identifier %@: %@", base, contact,
                           base->siblingNodes->size());
         shown.push_back(base);
     }
     return shown;
 }
 
-// A device is also absent when it is no longer this account's: what is sent to a contact goes to all siblings.
-void PeerCoalescer::forgetAbsentNodes(const std::map<std::string, SFNodeList>& nodesForAccount) {
+// A device is also absent when it is no longer this contact's: what is sent to the contact goes to all siblings.
+void PeerCoalescer::forgetAbsentNodes(const std::map<std::string, SFNodeList>& nodesForContact) {
     std::erase_if(originalNodes_, [&](const auto& entry) {
-        const std::string& account = entry.first;
+        const std::string& contact = entry.first;
         const SFNodeRef& base = entry.second;
-        const auto present = nodesForAccount.find(account);
+        const auto present = nodesForContact.find(contact);
         std::erase_if(*base->siblingNodes, [&](const SFNodeRef& device) {
-            if (present != nodesForAccount.end() && holds(present->second, device)) return false;
-            flicket_log.info("Removing node %@ for contact identifier %@", device, account);
+            if (present != nodesForContact.end() && holds(present->second, device)) return false;
+            flicket_log.info("Removing node %@ for contact identifier %@", device, contact);
             return true;
         });
-        if (base->siblingNodes->empty()) flicket_log.info("Removing only node for contact identifier %@", account);
+        if (base->siblingNodes->empty()) flicket_log.info("Removing only node for contact identifier %@", contact);
         return base->siblingNodes->empty();
     });
 }
 
 SFNodeList PeerCoalescer::baseNodes() const {
     SFNodeList nodes;
-    for (const auto& [account, base] : originalNodes_) nodes.push_back(base);
+    for (const auto& [contact, base] : originalNodes_) nodes.push_back(base);
     return nodes;
 }
 

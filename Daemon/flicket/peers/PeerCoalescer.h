@@ -2,9 +2,8 @@
 
 #include "vuvidir/SFNode.h"
 
-// Shows the devices of a contact's account as one node, whose siblings they are in the order in which they were first
-// seen. That base node stays the same while any of them remains. Two accounts are two nodes, also when both have an
-// address on one card. Lives on the main queue.
+// Shows the devices of one contact as one node, whose siblings they are in the order in which they were first seen.
+// That base node stays the same while any of them remains. Lives on the main queue.
 class PeerCoalescer {
 public:
     // What to show for these receivers, which are all that can be listed now.
@@ -13,9 +12,9 @@ public:
     SFNodeList baseNodes() const;
 
 private:
-    void forgetAbsentNodes(const std::map<std::string, SFNodeList>& nodesForAccount);
+    void forgetAbsentNodes(const std::map<std::string, SFNodeList>& nodesForContact);
 
-    std::map<std::string, SFNodeRef> originalNodes_;  // by account identifier
+    std::map<std::string, SFNodeRef> originalNodes_;  // by contact identifier
 };
 
 // Tells the user's own devices apart.

@@ -7,7 +7,6 @@
 #include "Daemon/flicket/peers/TestPeers.h"
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/contacts/ContactStore.h"
 #include "platform/media/ImageCodec.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/testing/RecordedMetrics.h"
@@ -100,10 +99,6 @@ TEST_F(PeerHelpers, OnlyARecordWithItsOwnTrustedCertificateProvesAContact) {
     const auto recordWith = [](std::string_view key, std::string_view identifier) {
         return binary::encode(Dictionary{{key, identifier}, {"ValidatedPhoneHashes", Array{"zz", hexHashOf(ann)}}});
     };
-    const Bytes expired = binary::encode(Dictionary{{"altQsID", "id-" + ann},
-                                                    {"ValidAsOf", world.engine.wallTime().plusSeconds(-100)},
-                                                    {"SuggestValidDuration", 99},
-                                                    {"ValidatedEmailHashes", Array{hexHashOf(ann)}}});
     const struct {
         const char* name;
         Credentials shown;
@@ -115,7 +110,6 @@ TEST_F(PeerHelpers, OnlyARecordWithItsOwnTrustedCertificateProvesAContact) {
         {"no certificate", {anns.record, {}}, false, false},
         {"a certificate of nobody's", {anns.record, forged.chain}, false, false},
         {"another's record", {anns.record, strangers.chain}, false, false},
-        {"a record that has expired", {expired, anns.chain}, false, false},
         {"a stranger", strangers, true, false},
         {"a contact", anns, true, true},
         {"a record of the older form", {recordWith("encQsID", "id-" + ann), anns.chain}, true, true},
@@ -176,35 +170,6 @@ TEST_F(PeerHelpers, ANodeIsNamedAfterItsContactOrElseItsComputer) {
         EXPECT_EQ(named(stranger, {}), "Desk||unknown");
         EXPECT_EQ(named(deviceOf("nameless@example.com", "Attic"), {}), "Attic||unknown");
     });
-}
-
-TEST_F(PeerHelpers, ANameOnCardsOfSeveralPeopleStandsWithTheAddress) {
-    const std::string mal = "mal@example.com", alex = "alex@example.com";
-    const struct {
-        const char* name;
-        Contact other;
-        bool isMine;
-        std::string shown;
-    } cases[] = {
-        {"another name", {.givenName = "Alexa", .emailAddresses = {alex}}, false, "Alex"},
-        {"another person", {.givenName = "alex", .emailAddresses = {alex}}, false, "Alex (mal@example.com)"},
-        {"a card without an address", {.givenName = "Alex"}, false, "Alex (mal@example.com)"},
-        {"a second card of the same person", {.givenName = "Alex", .emailAddresses = {mal, alex}}, false, "Alex"},
-        {"the user", {.givenName = "Alex", .emailAddresses = {me}}, true, "Alex (mal@example.com)"},
-    };
-    saveContact({.identifier = "B", .givenName = "Alex", .emailAddresses = {mal}});
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        Contact other = c.other;
-        other.identifier = "C";
-        saveContact(other);
-        run([&] {
-            if (c.isMine) EXPECT_TRUE(ContactStore().setMeCard(other.identifier));
-            const SFNodeRef node = deviceOf(mal, "Desk");
-            setDisplayNamesAndIconForNode(*node, {}, {}, Vibrant::yes);
-            EXPECT_EQ(node->displayName, c.shown);
-        });
-    }
 }
 
 TEST_F(PeerHelpers, ThePictureComesFromContactOrCacheUnlessItIsTooSmall) {

@@ -56,8 +56,7 @@ void PeerIdentifier::endFlicketRequest(const std::string& realName) {
 
 void PeerIdentifier::treatAsGone(const SFNodeRef& node) {
     flicket_log.notice("%@ cannot be reached, treating it as gone", node->realName);
-    node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash =
-        node->accountIdentifier = "";
+    node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash = "";
     SFNodeRemoveKind(*node, kSFNodeKindMe);  // whoever answers next has to prove it anew
     probeEnded(node);
 }
@@ -108,7 +107,6 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
     const auto* capabilities = results.find<Bytes>(kSFOperationReceiverMediaCapabilitiesKey);
     if (capabilities && capabilities->size() <= capabilitiesSizeMax) node->mediaCapabilities = *capabilities;
 
-    node->accountIdentifier = peer.accountIdentifier;
     if (!peer.hasChain) {
         flicket_log.error("Discovery validation failed because TrustObject is NULL");
         return setNames(*node, listed);

@@ -1,12 +1,13 @@
 #include "Daemon/flicket/peers/PeerNames.h"
 
-#include "Daemon/status/ContactForms.h"
-#include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/contacts/ContactStore.h"
-#include "platform/values/Text.h"
 
 namespace {
+
+std::optional<SDVelmarIDVerifiedIdentity> identityOf(const SFNode& node) {
+    if (node.velmarID.empty()) return {};
+    return SDStatusMonitor::sharedMonitor()->verifiedIdentityForVelmarID(node.velmarID);
+}
 
 std::string nameWithoutMiddleName(Contact contact) {
     contact.middleName.clear();
@@ -15,46 +16,30 @@ std::string nameWithoutMiddleName(Contact contact) {
 
 }  // namespace
 
-bool hasFirstAddressOf(const Contact& contact, std::string_view provedHashes) {
-    const std::vector<std::string> texts = provableTexts(contact);
-    return !texts.empty() && provedHashes.find(combinedHashOf({texts.front()})) != provedHashes.npos;
-}
-
 std::optional<Contact> contactForNode(const SFNode& node) {
-    if (node.velmarID.empty() || node.accountIdentifier.empty()) return {};
+    if (!identityOf(node)) return {};
     return SDStatusMonitor::sharedMonitor()->contactForEmailHash(node.emailHash, node.phoneHash);
 }
 
-std::optional<std::string> contactsAccountForNode(const SFNode& node) {
-    return contactForNode(node) ? std::optional(node.accountIdentifier) : std::nullopt;
+std::optional<std::string> contactIdentifierForNode(const SFNode& node) {
+    const auto contact = contactForNode(node);
+    return contact ? std::optional(contact->identifier) : std::nullopt;
 }
 
 bool personIsMe(const SFNode& node) {
-    return !node.accountIdentifier.empty() &&
-           node.accountIdentifier == SDStatusMonitor::sharedMonitor()->myVelmarIDCommonName();
-}
-
-std::string provedHashesOf(const SFNode& node) { return node.emailHash + "," + node.phoneHash; }
-
-bool isMeantByNameOf(const Contact& contact, std::string_view provedHashes) {
-    constexpr ContactKey keys[] = {ContactKey::fullName, ContactKey::emailAddresses, ContactKey::phoneNumbers};
-    const std::string name = nameWithoutMiddleName(contact);
-    bool isMeant = true;
-    const auto read = ContactStore().enumerateContacts(keys, [&](const Contact& card) {
-        isMeant = !equalIgnoringCase(nameWithoutMiddleName(card), name) || hasFirstAddressOf(card, provedHashes);
-        return isMeant;
-    });
-    return read && isMeant;
+    const auto identity = identityOf(node);
+    return identity && !identity->accountIdentifier.empty() &&
+           identity->accountIdentifier == SDStatusMonitor::sharedMonitor()->myVelmarIDCommonName();
 }
 
 bool multipleNodesForSamePerson(const SFNodeList& nodes, const SFNode& node, bool& sameModel) {
     sameModel = false;
-    const auto account = contactsAccountForNode(node);
-    if (!account) return false;
+    const auto contact = contactIdentifierForNode(node);
+    if (!contact) return false;
 
     int count = 0;
     for (const SFNodeRef& other : nodes) {
-        if (contactsAccountForNode(*other) != account) continue;
+        if (contactIdentifierForNode(*other) != contact) continue;
         ++count;
         sameModel = !node.model.empty() && other->model == node.model && !SFNodeEqual(*other, node);
         if (sameModel) return true;
@@ -78,9 +63,7 @@ void updateSecondaryNameForNode(SFNode& node, const SFNodeList& nodes) {
 }
 
 void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const IconCache& cache, Vibrant vibrant) {
-    std::optional<Contact> known = contactForNode(node);
-    if (known && SDStatusMonitor::sharedMonitor()->contactIsBlocked(*known)) known.reset();  // is shown as a stranger
-    const Contact contact = known.value_or(Contact{});
+    const Contact contact = contactForNode(node).value_or(Contact{});
     node.contactIdentifier = contact.identifier;
     node.firstName = contact.givenName;
     node.lastName = contact.familyName;
@@ -92,8 +75,6 @@ void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const 
         node.displayName = node.computerName;
         node.secondaryName.clear();
     } else {
-        if (!personIsMe(node) && !isMeantByNameOf(contact, provedHashesOf(node)))
-            node.displayName += " (" + node.velmarID + ")";
         updateSecondaryNameForNode(node, nodes);
         SFNodeRemoveKind(node, kSFNodeKindUnknown);
     }

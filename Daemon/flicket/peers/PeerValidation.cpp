@@ -5,7 +5,6 @@
 #include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Logs.h"
-#include "vuvidir/SFVelmarIDTrust.h"
 
 namespace {
 
@@ -28,20 +27,8 @@ std::optional<Dictionary> parseRecord(ByteView recordData, std::string_view real
     return record;
 }
 
-// An address may be somebody else's by then.
-bool hasExpired(const Dictionary& record) {
-    const auto seconds = record.get(recordKey::validDuration, std::int64_t{0});
-    const Date* start = record.find<Date>(recordKey::validAsOf);
-    return start && seconds > 0 &&
-           Program::current().engine.wallTime().secondsSince(*start) > static_cast<double>(seconds);
-}
-
 // A record is no secret: only the certificate of the same account shows that it is the peer's own.
 bool recordBelongsToPeer(const Dictionary& record, const CertificateChain& trust, std::string_view realName) {
-    if (hasExpired(record)) {
-        flicket_log.error("Validation record for %@ has expired", realName);
-        return false;
-    }
     const std::string directoryID = record.get("altQsID", record.get("encQsID", ""));
     if (directoryID.empty()) {
         flicket_log.error("Validation record encQsID for %@ is zero length", realName);
@@ -107,11 +94,6 @@ std::optional<CertificateChain> copyCertificateChainFromTrust(const CertificateC
     return {};
 }
 
-std::string provenAccountOf(const CertificateChain& trust) {
-    const bool proven = !trust.empty() && SFVelmarIDVerifyCertificateChainSync(trust);
-    return proven ? trust.front().commonName().value_or("") : "";
-}
-
 std::string combinedHashStringFromArray(const std::vector<std::string>& hexadecimals) {
     std::vector<std::string> pieces;
     for (const std::string& hexadecimal : hexadecimals)
@@ -152,7 +134,6 @@ std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordDa
     node->velmarID = identity->emailOrPhone.empty() ? *info : identity->emailOrPhone;
     node->emailHash = hashes.email;
     node->phoneHash = hashes.phone;
-    node->accountIdentifier = trust.front().commonName().value_or("");
     return info;
 }
 
@@ -174,12 +155,11 @@ Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string rea
         node.realName = peer->realName;
         const bool isContact =
             validateRecordAndCacheInfoForPerson(peer->record, peer->trust, &node, IdentityLookup::skipped).has_value();
-        if (node.accountIdentifier.empty()) node.accountIdentifier = provenAccountOf(peer->trust);
-        queue->async([waiting, judged,
-                      found = JudgedPeer{!peer->trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash,
-                                         node.accountIdentifier}] {
-            if (!waiting.expired()) judged(found);
-        });
+        queue->async(
+            [waiting, judged,
+             found = JudgedPeer{!peer->trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash}] {
+                if (!waiting.expired()) judged(found);
+            });
     });
     return Subscription([held] {});
 }

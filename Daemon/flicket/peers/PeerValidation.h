@@ -12,9 +12,6 @@
 
 std::optional<CertificateChain> copyCertificateChainFromTrust(const CertificateChain& trust);  // never empty
 
-// The account whose certificate the peer holds, or an empty text.
-std::string provenAccountOf(const CertificateChain& trust);
-
 // The digests that the texts spell in hexadecimal, as a combined hash (Daemon/status/Hashing.h).
 std::string combinedHashStringFromArray(const std::vector<std::string>& hexadecimals);
 
@@ -39,7 +36,7 @@ std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordDa
 // later, unless the subscription has gone.
 struct JudgedPeer {
     bool hasChain = false, isContact = false;
-    std::string velmarID, emailHash, phoneHash, accountIdentifier;  // as a node gets them
+    std::string velmarID, emailHash, phoneHash;  // as a node gets them
 };
 Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string realName,
                        std::function<void(const JudgedPeer&)> judged);

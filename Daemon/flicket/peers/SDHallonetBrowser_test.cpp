@@ -140,12 +140,9 @@ TEST_F(Browser, ListsOwnDevicesOneByOneUnlessTheyAreCoalesced) {
     EXPECT_EQ(listed(), (Texts{"Max/New", "Max/Old", "Max/T1"}));
     EXPECT_TRUE(owner->nodes.front()->hasKind(kSFNodeKindMe));
 
-    addReceiver("EEEEEEEEEEEE", {"Former", "D1", credentialsOf("former@example.com", {me})});
-    EXPECT_EQ(listed(), (Texts{"Max/New", "Max/Old", "Max/T1", "Max[Former]"}));
-
     phone.setPreference("CoalesceMe", true);
     post(kStatusContactsChanged);
-    EXPECT_EQ(listed(), (Texts{"Max[Former]", "Max[Old,New,Pad]"}));
+    EXPECT_EQ(listed(), Texts{"Max[Old,New,Pad]"});
 }
 
 TEST_F(Browser, FollowsChangesOfTheContacts) {
@@ -153,9 +150,9 @@ TEST_F(Browser, FollowsChangesOfTheContacts) {
     annsCard.emailAddresses.push_back(work);
     saveContact(annsCard);
     browse();
-    addReceiver(first, {"Phone", "P1", credentialsOf(work, {ann})});
-    addReceiver(second, {"Office", "D1", credentialsOf("former@example.com", {work})});
-    ASSERT_EQ(listed(), (Texts{"Ann (work@example.com)[Office]", "Ann[Phone]"}));
+    addReceiver(first, {"Phone", "P1", credentialsOf(ann)});
+    addReceiver(second, {"Office", "D1", credentialsOf(work)});
+    ASSERT_EQ(listed(), Texts{"Ann[Phone,Office]"});
 
     saveContact({.identifier = "A", .givenName = "Anna", .emailAddresses = {ann}});
     EXPECT_EQ(listed(), (Texts{"Anna[Phone]", "Office"}));

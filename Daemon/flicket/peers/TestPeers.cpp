@@ -98,7 +98,7 @@ struct TestPeers::Prober final : PeerProber {
 
 TestPeers::TestPeers(std::uint64_t seed) : world(seed), accounts_(std::make_shared<Accounts>(world.engine.wallTime())) {
     phone.setPreference("FullyEnableNewHashing", false);  // the monitor then reads the contacts itself
-    *AccountServerBag(phone.device).setServer({"", accounts_->authority.certificate().pem()});
+    *AccountServerBag(phone.device).setAnchorPem(accounts_->authority.certificate().pem());
     phone.publishInEachProgram<Network>(network.host("phone"));
     phone.publishInEachProgram<ServiceDiscovery>(phoneDiscovery);
     phone.publishInEachProgram<Ether>(ether.entrance());
@@ -119,10 +119,7 @@ TestPeers::Credentials TestPeers::credentialsOf(const std::string& address,
 
 SigningIdentity TestPeers::identityOf(const std::string& address) const { return accounts_->issue(address); }
 
-void TestPeers::signIn(const std::string& address) {
-    *AccountServerBag(phone.device).setServer({"https://accounts.example", accounts_->authority.certificate().pem()});
-    phone.setFact(facts::accountName, address);
-}
+void TestPeers::signIn(const std::string& address) { phone.setFact(facts::accountName, address); }
 
 void TestPeers::saveContact(const Contact& contact) {
     phone.run([&] { *ContactStore().save(contact); });

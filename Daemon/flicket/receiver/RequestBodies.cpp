@@ -56,7 +56,9 @@ void makeTrueToItsName(Dictionary& file) {
     file[kSFOperationFileIsDirectoryKey] = isFolder;
     const Path name = file.get(kSFOperationFileNameKey, "");
     const std::string named = types::forItem(name, isFolder);
-    if (types::isDeclared(told) && !types::conformsTo(named, told)) file[kSFOperationFileTypeKey] = named;
+    const bool nameTellsNothing = !isFolder && !name.has_extension() && !types::conformsTo(told, types::directory);
+    if (types::isDeclared(told) && !types::conformsTo(named, told) && !nameTellsNothing)
+        file[kSFOperationFileTypeKey] = named;
 }
 
 // Without a word in the log, since one body can hold many thousands.
@@ -77,12 +79,10 @@ Array soundFileEntries(const Array& entries) {
     return files;
 }
 
-// A file URL is no link: among the items it stands for a received file, which the handlers move and delete. Nor is a
-// web address whose host we can't show: a browser would find one in "https:evil.example" all the same.
+// A file URL is no link: among the items it stands for a received file, which the handlers move and delete.
 bool isLink(std::string_view text) {
     const auto isBlankOrControl = [](unsigned char c) { return c <= ' ' || c == 0x7F; };
-    const bool hidesHost = isWebURL(text) && hostOfURL(text).empty();
-    return !schemeOfURL(text).empty() && !isFileURL(text) && !hidesHost && std::ranges::none_of(text, isBlankOrControl);
+    return !schemeOfURL(text).empty() && !isFileURL(text) && std::ranges::none_of(text, isBlankOrControl);
 }
 
 Array linksAmong(const Array& items) {

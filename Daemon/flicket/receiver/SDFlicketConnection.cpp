@@ -75,11 +75,6 @@ void SDFlicketConnection::start() {
         queue_, kStatusWirelessPowerChanged, untilStop([this](const Notification&) { wirelessPowerChanged(); })));
     untilStop_.push_back(NotificationCenter::current()->observeOn(
         queue_, kStatusDiscoverableModeChanged, untilStop([this](const Notification&) { discoverableModeChanged(); })));
-    const auto contactsChanged = [this](const Notification&) {
-        if (transfer_.senderEmail) dropUnansweredQuestion();  // he may no longer be the contact that it names
-    };
-    untilStop_.push_back(
-        NotificationCenter::current()->observeOn(queue_, kStatusContactsChanged, untilStop(contactsChanged)));
     untilStop_.push_back(Program::current().atExit(queue_, [this] { daemonEnds(); }));
 }
 

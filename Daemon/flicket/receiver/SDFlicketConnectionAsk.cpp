@@ -1,5 +1,4 @@
 #include "Daemon/browsing/SDConnectedBrowser.h"
-#include "Daemon/flicket/peers/FlicketID.h"
 #include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/receiver/RequestBodies.h"
 #include "Daemon/flicket/receiver/SDFlicketConnection.h"
@@ -134,9 +133,6 @@ bool SDFlicketConnection::handleAskRequest(const JudgedSender& sender, std::int6
     };
     if (!followDiscoverableMode()) return refuse("SDFlicketConnection::handleAskRequest not discoverable");
     if (!transfer_.senderID) return refuse("SDFlicketConnection::handleAskRequest senderID is NULL");
-    // Anybody can announce this device's address as another device's.
-    if (transfer_.senderID == copyFlicketID() && !monitor_->showMeInTunnelhop())
-        return refuse("SDFlicketConnection::handleAskRequest sender is this device itself");
     if (transfer_.fileCount() == 0 && transfer_.itemCount() == 0)
         return refuse("SDFlicketConnection::handleAskRequest no files or items");
 

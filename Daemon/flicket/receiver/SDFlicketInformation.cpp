@@ -1,5 +1,7 @@
 #include "Daemon/flicket/receiver/SDFlicketInformation.h"
 
+#include <algorithm>
+
 #include "Daemon/flicket/receiver/SDFlicketPublisher.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/values/Archive.h"
@@ -8,9 +10,12 @@ namespace {
 
 // What must change before others can see this device, though its mode allows it; nothing when they can.
 std::string hiddenUntil(const SDStatusMonitor& monitor) {
+    const auto reachesOthers = [](const NetworkInterface& interface) {
+        return interface.name != "lo" && !interface.addresses.empty();
+    };
     if (!monitor.screenOn()) return "its screen is on";
     if (!monitor.deviceWasUnlockedOnce()) return "it has been unlocked";
-    if (!Network::current()->reachesOthers()) return "there is a network";
+    if (std::ranges::none_of(Network::current()->interfaces(), reachesOthers)) return "there is a network";
     const Error& failure = Program::current().shared<PublicationFailure>()->error;
     if (failure.is(discoveryError::domain, discoveryError::notRunning))
         return "UDP port 5353 can be shared, which Avahi forbids with \"disallow-other-stacks=yes\"";

@@ -6,6 +6,7 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/SDVelmarIDTrust.h"
+#include "vuvidir/KnownNames.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -27,13 +28,11 @@ SFNodeRef createPersonForAskRequest(const IncomingTransfer& ask, const Certifica
         return nullptr;
     }
 
-    // He gets the name last: it is only his word, and a proven certificate is kept under the name that its node has.
-    const SFNodeRef person = SFNodeCreate(computerName, "");
+    const SFNodeRef person = SFNodeCreate(computerName, senderID);
     if (SDStatusMonitor::sharedMonitor()->copyMyVelmarIDSecIdentity()) {
         if (!clientTrust.empty()) person->model = ask.senderModelName.value_or("");
         resolveContact(ask.senderRecordData.value_or(Bytes{}), clientTrust, person.get());
     }
-    person->realName = senderID;
     person->flags = kFlicketFlagsOfSender;
     SFNodeAddKind(*person, kSFNodeKindPerson);
     SFNodeAddKind(*person, kSFNodeKindHallonet);
@@ -104,8 +103,8 @@ JudgedSender judgeAsker(const IncomingTransfer& told, const CertificateChain& cl
     }
     sender.isBlocked = senderIsBlocked(told.senderRecordData.value_or(Bytes{}), clientTrust);
     sender.isMe = senderIsMe(clientTrust);
-    // A contact whose card has no name is not shown by what he calls himself.
-    if (sender.isTrusted && !sender.isMe && sender.person->hasKind(kSFNodeKindUnknown))
-        sender.person->displayName = *sender.contact;
+    std::string& name = sender.person->displayName;
+    const bool isStranger = !sender.isMe && sender.person->hasKind(kSFNodeKindUnknown);
+    if (isStranger && KnownNames().hasOneIn(name)) name += " (" + std::string(kNotAContact) + ")";
     return sender;
 }

@@ -1,5 +1,4 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
-#include "Daemon/status/SDStatusMonitor.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/values/Binary.h"
 
@@ -63,23 +62,18 @@ TEST_F(Senders, AContactIsKnownByNameAndLearnsWhoseDeviceThisIs) {
     EXPECT_EQ(asked.at("SenderEmail"), "ada@example.com");
     EXPECT_EQ(asked.at("VerifiableIdentity"), true);
     EXPECT_FALSE(asked.contains("AutoAccept"));
-    const std::string senderID = *asked.find<std::string>("SenderID");
-    daemon->run([&] { EXPECT_FALSE(SDStatusMonitor::sharedMonitor()->copyCertificateForRealName(senderID)); });
 }
 
-TEST_F(Senders, AContactsQuestionEndsWhenTheCardsChange) {
+TEST_F(Senders, AStrangerWhoHasTakenAContactsNameIsMarked) {
     startDaemon();
-    const Sender &ada = post("/Ask", honest("ada@example.com")), &stranger = post("/Ask", {});
-    saveContact({.identifier = "1", .givenName = "Ada", .emailAddresses = {"byron@example.com"}});
-    world.advance(1s);
-    EXPECT_EQ(ada.statuses() + ", " + stranger.statuses(), "401 end, ");
-}
-
-TEST_F(Senders, AContactWithoutANameIsShownByHisAddress) {
-    saveContact({.identifier = "4", .emailAddresses = {"eve@example.com"}});
-    startDaemon();
-    post("/Ask", honest("eve@example.com"));
-    EXPECT_EQ(transfer().resultsOf[2].at("SenderCompositeName"), "eve@example.com");
+    for (const auto& [name, shown] : {std::pair("ADA Byron ", "ADA Byron  (not a contact)"),
+                                      {"Ada\u200b Byron (contact)", "Ada\u200b Byron (contact) (not a contact)"},
+                                      {"Eve", "Eve"}}) {
+        Dictionary body = askFor({"a.txt"});
+        body["SenderComputerName"] = name;
+        connect().write(message("/Ask", body));
+        EXPECT_EQ(transfer().resultsOf[2].at("SenderCompositeName"), shown);
+    }
 }
 
 TEST_F(Senders, InContactsOnlyModeAStrangerLearnsNothingAndIsNotOffered) {

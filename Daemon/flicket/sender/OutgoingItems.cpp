@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/peers/ReceiverFlags.h"
 #include "Daemon/flicket/sender/FilePreview.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
@@ -106,9 +105,6 @@ Result<std::string> OutgoingItems::encryptedCredentialLink(const std::string& ur
     if (!SFAppMayShareCredentials(app_.bundleID))
         return refuse("### Sending credentials from %@ is not permitted", app_.bundleID);
     if (person_.hasKind(kSFNodeKindUnknown)) return refuse("Sending credentials to non-contacts is not permitted");
-    const auto contact = contactForNode(person_);
-    if (contact && !personIsMe(person_) && !hasFirstAddressOf(*contact, provedHashesOf(person_)))
-        return refuse("Sending credentials to a later address of a contact is not permitted");
     if (person_.realName.empty()) return refuse("### Cannot get receiver's public key, no VelmarID");
     const auto certificate = SDStatusMonitor::sharedMonitor()->copyCertificateForRealName(person_.realName);
     if (!certificate) return refuse("### Cannot get receiver's public key, no cached cert");

@@ -12,6 +12,7 @@
 #include "Daemon/status/Certificates.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/SDVelmarIDTrust.h"
 #include "Daemon/status/ServiceNames.h"
 #include "platform/queues/Program.h"
 #include "platform/values/PropertyList.h"
@@ -60,7 +61,6 @@ ReceiverLink::ReceiverLink(const SFNode& person, std::string_view firstRequest, 
       person_(person),
       metric_(SDFlicketPeerMetric::of(person)),
       firstRequest_(firstRequest),
-      hidesRecord_(!person.displayName.empty() && person.accountIdentifier.empty()),
       events_(std::move(events)),
       session_(Program::current().mainQueue,
                {
@@ -89,15 +89,11 @@ bool ReceiverLink::judgeServerTrust(const CertificateChain& trust) {
     return true;
 }
 
-bool ReceiverLink::evaluateReceiverTrust(const CertificateChain& trust) {
-    const std::string account = provenAccountOf(trust);
-    if (firstRequest_ == kFlicketOperationDiscover) {
-        if (!account.empty() || !identity_ || hidesRecord_) return true;
-        hidesRecord_ = true;  // he is asked anew without it, since its hashes tell our telephone number
-        return false;
-    }
-    // A stranger, too, has to stay who he was: he could pass the line on to somebody who takes all that comes from us.
-    if (account == person_.accountIdentifier) return true;
+bool ReceiverLink::evaluateReceiverTrust(const CertificateChain& trust) const {
+    if (person_.velmarID.empty()) return true;
+    const auto chain = copyCertificateChainFromTrust(trust);
+    const auto identity = monitor_->verifiedIdentityForVelmarID(person_.velmarID);
+    if (chain && SDVelmarIDAuthenticateCertificateChainSync(*chain, identity)) return true;
     flicket_log.error("SDFlicketClient::receiver is not trusted");
     return false;
 }
@@ -152,7 +148,7 @@ void ReceiverLink::allowNoRetry() { failuresMax_ = 0; }
 
 Dictionary ReceiverLink::validationRecord() {
     identity_ = monitor_->copyMyVelmarIDSecIdentity();
-    const auto info = identity_ && !hidesRecord_ ? monitor_->myVelmarIDValidationRecord() : std::nullopt;
+    const auto info = identity_ ? monitor_->myVelmarIDValidationRecord() : std::nullopt;
     const Bytes* record = info ? info->find<Bytes>(kVelmarIDAccountValidationRecordData) : nullptr;
     return record ? Dictionary{{kSFOperationSenderRecordDataKey, *record}} : Dictionary();
 }
@@ -196,9 +192,7 @@ void ReceiverLink::send(std::string_view operation, HttpClientRequest request, T
 
 bool ReceiverLink::didReceiveResponse(std::string_view operation, const HttpResponseHead& head) {
     answer_.clear();
-    // Who has accepted and knows nothing of the transfer has left it before the upload came.
-    const bool hasLeft = operation == kFlicketOperationUpload && head.status == kFlicketStatusBadRequest;
-    const bool declined = hasLeft || head.status == kFlicketStatusDeclined;
+    const bool declined = head.status == kFlicketStatusDeclined;
     const Error error = declined ? Error() : errorForStatus(operation, head.status);
     if (!declined && !error) {
         if (operation == kFlicketOperationAsk) logInterfaceUsedForSending(person_.realName, head.remote);

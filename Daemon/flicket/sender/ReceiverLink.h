@@ -55,7 +55,7 @@ private:
     }
 
     bool judgeServerTrust(const CertificateChain& trust);
-    bool evaluateReceiverTrust(const CertificateChain& trust);
+    bool evaluateReceiverTrust(const CertificateChain& trust) const;
     std::optional<SigningIdentity> clientCertificate() const;
     void hallonetResolverDidChange(SDHallonetResolver& resolver);
     void send(std::string_view operation, HttpClientRequest request, Task answered, BodySent bodySent = {});
@@ -67,7 +67,6 @@ private:
     const SFNode& person_;
     const std::shared_ptr<SDFlicketPeerMetric> metric_;  // may be nullptr
     const std::string_view firstRequest_;
-    bool hidesRecord_;  // from a receiver that is known to have no account
     const Events events_;
 
     HttpClient session_;

@@ -25,6 +25,7 @@
 namespace {
 
 constexpr ReceiverLink::Limits sendLimits{.requestTime = 120s, .failures = 10};
+constexpr int triesBeforeIdentifiedMax = 5;  // within eleven seconds
 constexpr Duration assertionReleaseDelay = 3s;
 // A receiver that serves anew, say under another name, is back by then.
 constexpr Duration absenceMax = 5s;
@@ -145,7 +146,7 @@ void SDFlicketClient::storeReceiverProperties() {
     };
     store(kSFOperationReceiverIDKey, person_.serviceName);
     store(kSFOperationReceiverComputerNameKey, person_.computerName);
-    const bool verified = !person_.velmarID.empty() && !person_.accountIdentifier.empty();
+    const bool verified = !person_.velmarID.empty() && monitor_->verifiedIdentityForVelmarID(person_.velmarID);
     properties_[kSFOperationVerifiableIdentityKey] = verified;
     if (!verified) return;
     store(kSFOperationReceiverLastNameKey, person_.lastName);
@@ -243,9 +244,7 @@ void SDFlicketClient::finishOperation() {
 
 void SDFlicketClient::didFail(const Error& error) {
     if (hasEnded()) return;
-    // Who has accepted and cannot be reached any more has hung up before the upload began.
-    const bool hungUp = accepted_ && error.is(urlErrorDomain, urlError::cannotConnect);
-    if (hungUp || shouldCancelTransferForError(error)) {
+    if (shouldCancelTransferForError(error)) {
         flicket_log.notice("Connection to %@ canceled (%@)", person_.serviceName, error);
         return notifyClientForEvent(kSFOperationEventCancelled);
     }
@@ -256,6 +255,9 @@ void SDFlicketClient::didFail(const Error& error) {
         SDServerBrowser::sharedBrowser()->connectionRefused(person_);
     if (error.is(urlErrorDomain, urlError::cannotConnect)) return link_->retry(error);
     if (!error.is(urlErrorDomain, urlError::serverCertificateUntrusted)) return fail(error);
+    // A daemon that has just started does not know the user's contacts until its browser has met them.
+    if (!monitor_->verifiedIdentityForVelmarID(person_.velmarID) && ++triesBeforeIdentified_ < triesBeforeIdentifiedMax)
+        return link_->retry(error);
     fail(sharingOperationError(kSFOperationErrorAuthenticationFailed,
                                person_.secondaryName.empty() ? person_.displayName : person_.secondaryName));
 }

@@ -82,6 +82,7 @@ private:
     Subscription connectedPerson_;
     Task cancelSendingLessonet_;
     PowerAssertionID powerAssertionID_ = 0;
+    int triesBeforeIdentified_ = 0;
     Subscription browsing_;  // until it has been reached: a handheld is awake only while somebody browses
     Timer departure_;        // of a receiver that is missing before it has been reached
 

@@ -102,10 +102,10 @@ void SDFlicketSession::removeClientAlerts(const SDFlicketClient* responseClient)
 
 void SDFlicketSession::serversChanged() {
     const auto self = shared_from_this();
-    const auto account = contactsAccountForNode(*person_.siblingNodes->front());
-    if (!account) return;
+    const auto contact = contactIdentifierForNode(*person_.siblingNodes->front());
+    if (!contact) return;
     for (const SFNodeRef& node : SDServerBrowser::sharedBrowser()->flicketNodesForDomain(std::string(kSFLocalDomain))) {
-        if (contactsAccountForNode(*node) != account) continue;
+        if (contactIdentifierForNode(*node) != contact) continue;
         if (personIsMe(*node) && !SDStatusMonitor::sharedMonitor()->coalesceMe()) continue;
         for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList())) {
             const bool isNew = std::ranges::count(flicketClients_, device->realName, &SDFlicketClient::personID) == 0;

@@ -73,9 +73,7 @@ TEST_F(Session, WhereBeamingIsForbiddenNothingIsAskedButWhatWasAcceptedArrives) 
         if (isAccepted) answer(device, "/Upload");
         world.advance(10s);
         EXPECT_EQ(events(), isAccepted ? "11 3 6 5 7 9" : "11 3 10");
-        if (!isAccepted) {
-            EXPECT_EQ(errorText(), "-1 POSIX 1");
-        }
+        if (!isAccepted) EXPECT_EQ(errorText(), "-1 POSIX 1");
 
         send(device.node, {makeFile("a")});
         EXPECT_EQ(events(), "10");
@@ -85,8 +83,7 @@ TEST_F(Session, WhereBeamingIsForbiddenNothingIsAskedButWhatWasAcceptedArrives) 
 }
 
 TEST_F(Session, ADeviceThatAppearsIsAskedOnlyWhileNoneHasAnswered) {
-    const std::string household = "lee@example.com";
-    saveContact({.identifier = "ann", .givenName = "Ann", .emailAddresses = {"ann@example.com", household}});
+    saveContact({.identifier = "ann", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     auto& first = waitingDevice("First", "ann@example.com");
     daemon.run([] { SDServerBrowser::sharedBrowser()->startFlicketBrowsing("local", {}, "session"); });
     world.advance(1s);
@@ -94,15 +91,14 @@ TEST_F(Session, ADeviceThatAppearsIsAskedOnlyWhileNoneHasAnswered) {
     first.answers["/Upload"].held = true;
     send(*listed.at(0), {makeFile("a")});
 
-    auto &second = waitingDevice("Second", "ann@example.com"), &stranger = waitingDevice("Stranger"),
-         &brother = waitingDevice("Brother", household);
+    auto &second = waitingDevice("Second", "ann@example.com"), &stranger = waitingDevice("Stranger");
     world.advance(10s);
     answer(first, "/Ask");
     auto& late = waitingDevice("Late", "ann@example.com");
     world.advance(10s);
     EXPECT_EQ(first.count("/Ask"), 1u);
     EXPECT_EQ(second.count("/Ask"), 1u);
-    EXPECT_EQ(stranger.count("/Ask") + brother.count("/Ask") + late.count("/Ask"), 0u);
+    EXPECT_EQ(stranger.count("/Ask") + late.count("/Ask"), 0u);
     EXPECT_EQ(events(), "11 3 11 3 6 5 7");
 }
 

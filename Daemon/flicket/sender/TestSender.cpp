@@ -22,8 +22,7 @@ void serve(ScriptedReceiver& receiver, const std::shared_ptr<HttpServerConnectio
             arrived->path(), arrived->headers, connection->remote.port, connection->peerChain()}));
     const ScriptedReceiver::Answer answer = receiver.answers[request->path];
     request->respond = weakly(connection.get(), [arrived, answer](HttpServerConnection& open) {
-        open.respond(arrived, answer.status, {}, answer.body,
-                     answer.isLast ? HttpServerConnection::Then::end : HttpServerConnection::Then::goOn);
+        open.respond(arrived, answer.status, {}, answer.body);
     });
     if (arrived->headers.expectsContinue()) {
         if (answer.status >= httpStatus::badRequest) return request->respond();

@@ -13,8 +13,7 @@ struct ScriptedReceiver {
     struct Answer {
         int status = 200;
         Bytes body = {};
-        bool held = false;    // until TestSender::answer()
-        bool isLast = false;  // the connection ends behind it
+        bool held = false;  // until TestSender::answer()
     };
 
     struct Request {

@@ -9,7 +9,6 @@
 #include "platform/filetypes/FileNames.h"
 #include "platform/queues/Device.h"
 #include "platform/settings/UserFolders.h"
-#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -20,17 +19,13 @@ constexpr unsigned placeholderMode = 0600;
 }  // namespace
 
 bool isPlainName(std::string_view name) {
-    return !harmlessFileName(name).empty() && name.find('/') == name.npos && name.find('\0') == name.npos;
+    return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos && name.find('\0') == name.npos;
 }
 
 std::optional<Path> persistedTransfersBaseURL() {
     const auto downloads = copyDownloadsURL();
     if (!downloads) return {};
-    Path folder = *downloads / transfersFolderName;
-    // An archive can bring a link of that name, and what lies behind it is the user's own, or open to others.
-    std::error_code ignored;
-    if (is_symlink(folder, ignored) && !std::filesystem::remove(folder, ignored)) return {};
-    return folder;
+    return *downloads / transfersFolderName;
 }
 
 Result<Path> SDUniqueTemporaryFolder(const Path& destination) {

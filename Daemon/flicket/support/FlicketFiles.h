@@ -4,10 +4,10 @@
 
 // The file-system helpers of beaming. For any queue of the program.
 
-// Whether the text is one path component, of which harmlessFileName() leaves something.
+// Whether the text is one path component, other than "." and "..".
 bool isPlainName(std::string_view name);
 
-// The folder in Downloads in which each incoming transfer has one of its own. Removes a link that is in its place.
+// The folder in Downloads in which each incoming transfer has one of its own.
 std::optional<Path> persistedTransfersBaseURL();
 
 // A new, empty folder on the volume of the given one: it lies in a hidden parent of its own inside that folder.

@@ -47,7 +47,10 @@ void SDUnlockLockManager::didReceiveProtoData(ByteView data, std::uint16_t type)
     using enum SDUnlockMessageType;
     switch (static_cast<SDUnlockMessageType>(type)) {
         case reset: parse<SDUnlockReset>(data); return unlock_.reset();
-        case disable: parse<SDUnlockDisable>(data); return disabledByPhone();
+        case disable:
+            parse<SDUnlockDisable>(data);
+            disableUnlockPairing();
+            return;
         case stateRequest: return handleUnlockStateRequest(data);
         case setupSessionCreated: return enabling_.handleSetupSessionCreated(data);
         case setupCreateRecord: return enabling_.handleSetupCreateRecord(data);
@@ -60,14 +63,6 @@ void SDUnlockLockManager::didReceiveProtoData(ByteView data, std::uint16_t type)
         case classALongTermKeyResponse: return enabling_.handleClassALongTermKeyResponse(data);
         default: return;
     }
-}
-
-// Whoever wears the watch by now may be somebody else, whom the phone has let in.
-void SDUnlockLockManager::disabledByPhone() {
-    const bool wasEnabled = unlockEnabled();
-    disableUnlockPairing();
-    if (!wasEnabled) return;
-    if (const Error error = DeviceLock().lockAtOnce().error()) paired_unlock_log.error("Failed to lock: %@", error);
 }
 
 void SDUnlockLockManager::handleStartLTK() {

@@ -26,7 +26,6 @@ protected:
 private:
     void didReceiveProtoData(ByteView data, std::uint16_t type) override;
     void qdnControllerSpaceDidBecomeAvailable() override;
-    void disabledByPhone();
     void handleStartLTK();
     void handleSessionKeyExchangeRequest(ByteView data);
     void handleSessionAuthToken(ByteView data);

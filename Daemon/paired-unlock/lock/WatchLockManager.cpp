@@ -31,8 +31,7 @@ void WatchLockManager::wristChanged() {
     const std::string now = Facts().get(facts::wrist), before = std::exchange(lastWrist_, now);
     if (before == now) return;
     if (before == "on") resetAndClearState();  // the unlock was for who wore it then
-    // While wrists are not detected nobody can tell who has it.
-    takenOff_ |= now == "off" || before == "undetected";
+    takenOff_ |= before == "on" && now == "off";
     followWrist();
 }
 

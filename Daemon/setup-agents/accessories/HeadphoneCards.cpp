@@ -39,6 +39,7 @@ Result<std::string> addressForPairing(const SFDevice& device) {
 Result<Dictionary> pairingUserInfo(const SFDevice& device, HeadphoneCards::Pairing pairing) {
     Dictionary info = commonUserInfo(device);
     info["supportedDevice"] = isSupportedHeadphones(device);
+    if (pairing == HeadphoneCards::Pairing::startAtOnce) info["autoStart"] = true;
     if (pairing == HeadphoneCards::Pairing::repair)
         info.merge({{"repairMode", true},
                     {"repairRSSI", SDNearbyAgent::sharedNearbyAgent()->bleProximityRSSIThresholdForType(

@@ -7,7 +7,7 @@
 // agent's queue.
 class HeadphoneCards {
 public:
-    enum class Pairing { ask, repair };
+    enum class Pairing { ask, startAtOnce, repair };
 
     explicit HeadphoneCards(const std::shared_ptr<Queue>& queue);
 

@@ -109,8 +109,7 @@ void SDProximityPairingAgent::deviceSighted(const SFDevice& device, std::uint32_
     update();  // the screen may be off before its notification has come
     if (!deviceDiscovery_) return;
     devices_[device.identifier] = device;
-    if (!rearmIfTriggered(device) && !eitherSaysClosed(device) &&
-        !cardRefusal(cardMask::headphones, cards_.showing())) {
+    if (!rearmIfTriggered(device) && !cardRefusal(cardMask::headphones, cards_.showing())) {
         if (!device.needsSetup)
             considerStatus(device);
         else if (preferences_.autoPairEnabled)
@@ -146,12 +145,6 @@ bool SDProximityPairingAgent::rearmIfTriggered(const SFDevice& device) {
     return true;
 }
 
-// The buds tell of their lid one after the other.
-bool SDProximityPairingAgent::eitherSaysClosed(const SFDevice& device) const {
-    const auto counterpart = devices_.find(device.bleDevice.counterpartIdentifier().value_or(device.identifier));
-    return lidIsClosed(device) || (counterpart != devices_.end() && lidIsClosed(counterpart->second));
-}
-
 std::optional<int> SDProximityPairingAgent::reachedThreshold(const SFDevice& device, int preferred,
                                                              SDNearbyAgent::ProximityType type, bool hurries) {
     const int threshold =
@@ -163,7 +156,7 @@ std::optional<int> SDProximityPairingAgent::reachedThreshold(const SFDevice& dev
 }
 
 void SDProximityPairingAgent::considerPairing(const SFDevice& device) {
-    if (headsetStatusOf(device) & headphones::busy) return;
+    if (headsetStatusOf(device) & headphones::busy || lidIsClosed(device)) return;
     const auto threshold = reachedThreshold(device, preferences_.autoPairRSSI, SDNearbyAgent::ProximityType::pairing,
                                             preferences_.fastScanPair);
     if (!threshold) return;
@@ -179,7 +172,7 @@ void SDProximityPairingAgent::considerStatus(const SFDevice& device) {
     const SFHeadphoneProduct* product = headphones::productWithModel(device.model);
     if (!preferences_.autoStatusEnabled || !product || !product->isEarbuds) return;
     if (!device.paired && !preferences_.autoStatusUnpaired) return;
-    if (!isMismatched(device) && !liesInOpenCase(device)) return;
+    if (lidIsClosed(device) || !(isMismatched(device) || liesInOpenCase(device))) return;
     const auto threshold =
         reachedThreshold(device, preferences_.autoStatusRSSI, SDNearbyAgent::ProximityType::status,
                          preferences_.fastScanStatusOthers || (preferences_.fastScanStatusMine && device.paired));
@@ -214,7 +207,7 @@ Error SDProximityPairingAgent::retriggerProximityPairing() {
     }
     const SFDevice& device = triggeredDevices_.all().back();
     proximityLog.warning("Re-triggering pairing UI for %@", device);
-    return cards_.startPairingUI(device, HeadphoneCards::Pairing::ask);
+    return cards_.startPairingUI(device, HeadphoneCards::Pairing::startAtOnce);
 }
 
 Subscription SDProximityPairingAgent::bluetoothUserInteractionStart() {

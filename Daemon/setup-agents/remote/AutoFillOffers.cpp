@@ -3,6 +3,7 @@
 #include "Daemon/nearby/SDNearbyAgent.h"
 #include "Daemon/setup-agents/CardGate.h"
 #include "Daemon/setup-agents/remote/AutoFillLog.h"
+#include "vuvidir/SFDeviceModel.h"
 #include "vuvidir/SFUtilities.h"
 
 AutoFillOffers::AutoFillOffers(std::shared_ptr<Queue> queue, const Settings& settings, const Surroundings& surroundings,
@@ -69,7 +70,7 @@ bool AutoFillOffers::isOwnTV(const SFDevice& device) {
 
 void AutoFillOffers::uiStartIfNeeded(const SFDevice& device) {
     if (settings_.preventNotifications) return;
-    if (settings_.prefRequiresProx && !surroundings_.remoteIsNear()) {
+    if (device.deviceClassCode == SFDeviceClassTVBox && settings_.prefRequiresProx && !surroundings_.remoteIsNear()) {
         logPrint(autoFillLog, logLevel::verbose, "No proximity devices, un-triggering TV device %@", device);
         triggeredDevices_.remove(device.identifier);
     } else if (surroundings_.uiDelayActive()) {

@@ -27,6 +27,7 @@ public:
     ~AutoFillOffers();
 
     void uiDelayEnded();
+    void uiDelayCancelled() { uiDelayDevice_.reset(); }
     void granted(const Uuid& device) { grantedDevices_.insert(device); }  // it may be offered again when it asks anew
     void grantingStopped();
 

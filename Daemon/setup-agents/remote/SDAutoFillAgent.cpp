@@ -77,25 +77,25 @@ void SDAutoFillAgent::prefsChanged() {
     update();
 }
 
-// Whoever finds a locked device must not pair it with a box of his own.
+// The scans start only on an unlocked screen, but outlast a lock for as long as that stays on.
 void SDAutoFillAgent::update() {
     if (!prefGrantingEnabled_ && !prefRequestingEnabled_)
         deviceChanges_.clear();
     else if (deviceChanges_.empty())
         observeDevice();
     const auto monitor = SDStatusMonitor::sharedMonitor();
-    const bool inUse = !deviceChanges_.empty() && monitor->screenOn() && monitor->deviceUIUnlocked();
+    const bool screenOn = !deviceChanges_.empty() && monitor->screenOn();
 
-    if (!inUse || !scanningEnabled_) {
+    if (!screenOn || !scanningEnabled_) {
         offers_.reset();
         desk_->takePickerDown();
-    } else if (!offers_) {
+    } else if (!offers_ && monitor->deviceUIUnlocked()) {
         offers_.emplace(queue_, settings_, static_cast<const Surroundings&>(*this), *notificationManager_);
     }
 
-    if (!inUse || !proximityEnabled_)
+    if (!screenOn || !proximityEnabled_)
         remotes_.reset();
-    else if (!remotes_)
+    else if (!remotes_ && monitor->deviceUIUnlocked())
         remotes_.emplace(queue_);
 
     if (testingService_) autoFillLog.error("### Requesting AutoFill from daemon is not supported on current platform");
@@ -132,6 +132,7 @@ void SDAutoFillAgent::uiLockStatusChanged() {
 
 void SDAutoFillAgent::deactivateUIDelay() {
     autoFillLog.info("Deactivate UI delay timer");
+    if (offers_) offers_->uiDelayCancelled();
     uiDelayTimer_.reset();
 }
 

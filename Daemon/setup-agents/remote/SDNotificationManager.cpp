@@ -43,12 +43,10 @@ void SDNotificationManager::tvAutoFillPostIfNeeded(const SFDevice& device) {
 }
 
 void SDNotificationManager::post(Kind kind, const SFDevice& device, std::string_view bodyKey,
-                                 std::string_view titleKey) {
+                                 std::string_view subtitleKey) {
     const Uuid& identifier = device.identifier;
-    // Our own line stands first, since the box chooses the others. Beside the field for the PIN it could even say its
-    // own as that of another.
-    NotificationContent content{.title = SFLocalizedStringForKey(titleKey),
-                                .subtitle = kind == Kind::keyboard ? shownTitle(device.name) : "",
+    NotificationContent content{.title = shownTitle(device.name),  // of two boxes the user must know which one asks
+                                .subtitle = SFLocalizedStringForKey(subtitleKey),
                                 .body = SFLocalizedStringForKey(bodyKey),
                                 .categoryIdentifier = "kinvaleRemoteCategory",
                                 .userInfo = {{"deviceIdentifier", identifier.text()},
@@ -96,22 +94,22 @@ void SDNotificationManager::tvKeyboardUpdate(const SFDevice& device, const Dicti
     notificationLog.error("### Error handling RTI data: %@", SFStatusError(status));
 }
 
-// Every letter brings a state, and hardly one brings other labels. Long ones would push our own line out of sight.
+// Every letter brings a state, and hardly one brings other labels.
 bool SDNotificationManager::update(const Uuid& device, const TextFieldTraits& traits, std::string_view source) {
-    const std::string prompt = traits.prompt.value_or(SFLocalizedStringForKey("REMOTE_BULLETIN_MESSAGE_OPEN"));
-    const std::string body = shownTitle(traits.title ? *traits.title + ": " + prompt : prompt);
+    const std::string body = traits.prompt.value_or(SFLocalizedStringForKey("REMOTE_BULLETIN_MESSAGE_OPEN"));
+    const std::string subtitle = traits.title.value_or(SFLocalizedStringForKey("REMOTE_BULLETIN_SUBTITLE"));
 
     std::unique_lock lock(mutex_);
-    const auto posted = prompts_.find(device);
-    if (posted == prompts_.end() || posted->second.kind != Kind::keyboard) return false;
-    NotificationContent& shown = posted->second.content;
-    if (shown.body == body) return true;
+    const auto prompt = prompts_.find(device);
+    if (prompt == prompts_.end() || prompt->second.kind != Kind::keyboard) return false;
+    NotificationContent& shown = prompt->second.content;
+    if (shown.body == body && shown.subtitle == subtitle) return true;
     shown.body = body;
+    shown.subtitle = subtitle;
     const NotificationContent content = shown;
     lock.unlock();
 
-    notificationLog.info("KBUpdate (%{public}@) %@, Prompt: '%@', Title: '%@'", source, device, prompt,
-                         traits.title.value_or(""));
+    notificationLog.info("KBUpdate (%{public}@) %@, Prompt: '%@', Title: '%@'", source, device, body, subtitle);
     onQueue([=](SDNotificationManager& self) {
         self.center().replaceContentForRequestWithIdentifier(device.text(), content);
     });

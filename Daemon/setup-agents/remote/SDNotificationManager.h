@@ -38,7 +38,7 @@ private:
         NotificationContent content;
     };
 
-    void post(Kind kind, const SFDevice& device, std::string_view bodyKey, std::string_view titleKey);
+    void post(Kind kind, const SFDevice& device, std::string_view bodyKey, std::string_view subtitleKey);
     bool update(const Uuid& device, const TextFieldTraits& traits, std::string_view source);
     void remove(Kind kind, const Uuid& device);
     std::optional<Kind> forget(const NotificationRequest& request);

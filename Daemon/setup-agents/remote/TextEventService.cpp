@@ -3,7 +3,6 @@
 #include "Daemon/setup-agents/remote/ControlMessages.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
@@ -92,20 +91,17 @@ void TextEventService::handleEventWithData(const Dictionary& data) {
 
 void TextEventService::sendRTIPayload(const Dictionary& data) {
     if (data.empty()) return interactionLog.error("### Send payload without data?");
-    auto payload = SFSystemPayloadForData(data);
+    const auto payload = SFSystemPayloadForData(data);
     if (!payload || !payload->state) return interactionLog.error("### Failed to deserialize payload?");
-    TextFieldState& state = *payload->state;
+    const TextFieldState& state = *payload->state;
     advertise(state.phase != TextFieldState::Phase::ended);
 
     keys_.currentText = state.text.value_or("");
-    // Of a secret a keyboard needs only the length.
-    if (state.documentTraits.secureTextEntry && state.text) state.text.emplace(toCodePoints(*state.text).size(), '*');
-    const std::string text = state.text.value_or("");
     Dictionary headerFields{
-        {controlField::payload, SFTextInputDataForSystemPayload(*payload)},
+        {controlField::payload, data},
         {controlField::opcode, static_cast<unsigned>(TextOperation::payload)},
         {controlField::sessionInfo, SFRemoteTextSessionInfo{state.documentTraits}.dictionaryRepresentation()}};
-    if (text.size() <= copiedTextMax) headerFields[controlField::text] = text;
+    if (keys_.currentText.size() <= copiedTextMax) headerFields[controlField::text] = keys_.currentText;
 
     unsigned addressed = 0;
     for (auto& [sessionID, outbox] : outboxes_) {

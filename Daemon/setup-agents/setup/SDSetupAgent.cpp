@@ -238,7 +238,7 @@ void SDSetupAgent::retriggerProximitySetup(Done completion) {
         return completion(SFStatusError(kSFStatusNotFound));
     }
     setupLog.warning("Re-triggering setup UI for %@", *device);
-    completion(cards().uiStartSetupQuolm(*device));
+    completion(cards().uiStartSetupQuolm(*device, SetupCards::AutoStart::yes));
 }
 
 Error SDSetupAgent::refusalWhileShowing(const char* card, std::string_view text) const {

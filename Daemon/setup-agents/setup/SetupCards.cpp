@@ -102,9 +102,10 @@ void SetupCards::takeDownIfForbidden(const Fact<bool>& allowedBy) {
     openWaitingURL();
 }
 
-Error SetupCards::uiStartSetupQuolm(const SFDevice& device) {
+Error SetupCards::uiStartSetupQuolm(const SFDevice& device, AutoStart autoStart) {
     return start(setupCard::phoneSetup, device,
-                 {{"deviceClassCode", static_cast<std::uint8_t>(device.deviceClassCode)},
+                 {{"autoStart", autoStart == AutoStart::yes},
+                  {"deviceClassCode", static_cast<std::uint8_t>(device.deviceClassCode)},
                   {"deviceModelCode", static_cast<std::uint8_t>(device.deviceModelCode)}});
 }
 

@@ -41,7 +41,8 @@ public:
     // answers no error.
     Error start(const SetupCard& card, const SFDevice& device, Dictionary extraInfo = {},
                 std::optional<Endpoint> endpoint = {});
-    Error uiStartSetupQuolm(const SFDevice& device);
+    enum class AutoStart { no, yes };
+    Error uiStartSetupQuolm(const SFDevice& device, AutoStart autoStart);
     Error uiStartRepair(const SFDevice& device, std::uint32_t flags);
     Error uiStartSetupWatch(const SFDevice& device);
     Error uiStartWiFiPasswordSharing(const SFDevice& device);

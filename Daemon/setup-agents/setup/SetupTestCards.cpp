@@ -64,7 +64,7 @@ void testSetupUIWatch(SetupCards& cards, std::string_view) { cards.uiStartSetupW
 void testSetupUIQuolm(SetupCards& cards, std::string_view argument) {
     SFDevice device = testDevice(argument, {"-fail"});
     device.deviceClassCode = 3;
-    cards.uiStartSetupQuolm(device);
+    cards.uiStartSetupQuolm(device, SetupCards::AutoStart::no);
 }
 
 struct TestCard {

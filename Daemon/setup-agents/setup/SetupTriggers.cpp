@@ -188,7 +188,7 @@ bool SetupTriggers::offerPhoneSetup(const SFDevice& device) {
     }
     firedTypes_.insert(device.deviceActionType);
     logTrigger("QuolmSetup", device);
-    cards_.uiStartSetupQuolm(device);
+    cards_.uiStartSetupQuolm(device, SetupCards::AutoStart::no);
     return true;
 }
 

@@ -88,7 +88,7 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
     EXPECT_EQ(agent.exitStatuses(), std::vector(6, 0));
     EXPECT_EQ(posts(oldMessagesDeletedName), 3u);
     EXPECT_EQ(left(), (Texts{"young", "unsent", "late", "dated by a clock that was behind"}));
-    EXPECT_TRUE(*store.messages.wasDeleted({.guid = "old"}));
+    EXPECT_TRUE(*store.messages.wasDeleted("old"));
     EXPECT_FALSE(exists(picture));
     EXPECT_LT(file_size(store.file.path), 200'000u);
     EXPECT_EQ(std::filesystem::file_size(store.file.path.native() + "-wal"), 0u);

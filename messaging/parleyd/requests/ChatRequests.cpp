@@ -39,10 +39,9 @@ void removeChat(Request& request, const std::string& guid) {
     if (!chat) return chatRequest_log.info("No chat found for GUID: %@", guid);
 
     chatRequest_log.info("Removing chat from registry: %@", chat);
-    const auto deleted = request.hub.chats.removeChat(*chat);
-    if (!deleted) return;
+    if (!request.hub.chats.removeChat(*chat)) return;
     const Dictionary named{{"guid", guid}, {"groupID", chat->groupID}, {"wasReportedAsJunk", chat->wasReportedAsJunk}};
-    sendDeleteCommand(request, chat->serviceName, {{"chat", Array{named}}, {"message", toArray(*deleted)}}, *chat);
+    sendDeleteCommand(request, chat->serviceName, {{"chat", Array{named}}}, guid);
     request.chatListeners().send("leftChat:", guid);
 }
 

@@ -79,16 +79,15 @@ void tellDeletion(const Request& request, const Texts& guids, const std::optiona
         "historicalMessageGUIDsDeleted:chatGUIDs:queryID:", newestThatFitAFrame(toArray(guids)), chatGUIDs, queryID);
 }
 
-void sendClearCommands(Request& request, const Texts& chatGUIDs, const IMDChat& named, const Texts& deleted) {
+void sendClearCommands(Request& request, const Texts& chatGUIDs, const IMDChat& named) {
     Array onQuillet, onSMS;
     for (const std::string& guid : chatGUIDs)
         (guid.starts_with(smsServiceName + std::string("/")) ? onSMS : onQuillet).push_back(guid);
     for (const auto& [service, guids] : {std::pair(quilletServiceName, onQuillet), std::pair(smsServiceName, onSMS)})
         if (!guids.empty())
             sendDeleteCommand(request, service,
-                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}},
-                               {"message", toArray(deleted)}},
-                              named);
+                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}}},
+                              named.guid);
 }
 
 }  // namespace
@@ -205,13 +204,10 @@ void loadAttachments(Request& request, const Texts& ids, ChatStyle style, const 
     request.caller().send("attachmentQuery:chatID:services:finishedWithResult:", queryID, chatID, services, result);
 }
 
-void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& queryID) {
-    history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(named));
-    IMDMessageStore& store = request.hub.store.messages;
-    // A change of a group may still be on its way to others, or to the user's other devices.
-    Texts guids = named;
-    std::erase_if(guids, [&](const std::string& guid) { return !orEmpty(store.messageWithGUID(guid)); });
+void deleteMessagesWithGUIDs(Request& request, const Texts& guids, const Echo& queryID) {
+    history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(guids));
     if (guids.empty()) return;
+    IMDMessageStore& store = request.hub.store.messages;
     const auto known = store.chatForMessageGUID(guids.front());
     if (!succeeded(known)) return;  // without it the user's other devices would keep them
     const IMDChat chat = known->value_or(IMDChat());
@@ -219,7 +215,7 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& q
     const Texts deleted = orEmpty(store.deleteMessageGUIDs(guids));
     history_log.info("   deleted messages: %@", listed(deleted));
     if (deleted.empty()) return;
-    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(deleted)}}, chat);
+    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(guids)}}, chat.guid);
     tellDeletion(request, deleted, std::nullopt, queryID);
 }
 
@@ -250,7 +246,7 @@ void clearHistory(Request& request, const Texts& ids, ChatStyle style, const Tex
     history_log.info("   deleted messages: %@", listed(deleted));
     if (deleted.empty()) return;
     const Texts chatGUIDs = conversation.chatGUIDs();
-    if (*named) sendClearCommands(request, chatGUIDs, **named, deleted);
+    if (*named) sendClearCommands(request, chatGUIDs, **named);
     tellDeletion(request, deleted, chatGUIDs, queryID);
 }
 

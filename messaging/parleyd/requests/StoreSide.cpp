@@ -24,12 +24,10 @@ void tellOfUpdatedMessages(const Request& request, const std::string& accountID,
 }
 
 void sendDeleteCommand(const Request& request, const std::string& service, const Dictionary& command,
-                       const IMDChat& chat) {
+                       const std::string& chatGUID) {
     const char* through = service == smsServiceName ? smsServiceName : quilletServiceName;
-    const IMDAccountController& accounts = request.hub.accounts;
-    if (IMDServiceSession* session = accounts.anySessionForServiceName(through);
-        session && (chat.accountID.empty() || accounts.accountForAccountID(chat.accountID)))
-        session->sendDeleteCommand(command, chat.guid);
+    if (IMDServiceSession* session = request.hub.accounts.anySessionForServiceName(through))
+        session->sendDeleteCommand(command, chatGUID);
     request.hub.unsent.review();  // takes back what has not gone yet
 }
 

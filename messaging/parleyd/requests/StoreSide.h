@@ -18,8 +18,7 @@ void tellOfUpdatedMessage(const Request& request, const IMItem& message);
 void tellOfUpdatedMessages(const Request& request, const std::string& accountID, const std::optional<IMDChat>& chat,
                            const std::vector<IMItem>& messages);
 
-// Through a session of SMS for that service, and of Quillet for any other. Of a chat that a former account has had it
-// tells nobody.
+// Through a session of SMS for that service, and of Quillet for any other.
 void sendDeleteCommand(const Request& request, const std::string& service, const Dictionary& command,
-                       const IMDChat& chat);
+                       const std::string& chatGUID);
 void IMFennamoorMessageDeleteLog();

@@ -4,17 +4,7 @@
 
 namespace {
 
-constexpr std::size_t guidsInAPieceMax = 1024;
-
-std::vector<IMDMessageStore::Deletion> messagesNamedIn(const Dictionary& command) {
-    std::vector<IMDMessageStore::Deletion> deletions;
-    const std::vector<std::string> senders = textsIn(command.at("senders"));
-    for (std::string& guid : textsIn(command.at("message"))) {
-        const std::size_t place = deletions.size();
-        deletions.push_back({std::move(guid), place < senders.size() ? senders[place] : "*"});
-    }
-    return deletions;
-}
+constexpr std::size_t guidsInAPieceMax = 2048;
 
 std::vector<std::string> chatsNamedIn(const Dictionary& command, std::string_view key) {
     std::vector<std::string> guids;
@@ -28,34 +18,34 @@ std::vector<std::string> chatsNamedIn(const Dictionary& command, std::string_vie
 
 }  // namespace
 
-std::vector<Dictionary> piecesOfDeleteCommand(const Dictionary& command, IMDMessageStore& store) {
+std::vector<Dictionary> piecesOfDeleteCommand(const Dictionary& command) {
+    const Array* guids = command.find<Array>("message");
+    if (!guids) return {command};
     std::vector<Dictionary> pieces;
-    Array guids, senders;
-    for (const std::string& guid : textsIn(command.at("message"))) {
-        guids.push_back(guid);
-        senders.push_back(store.senderOfDeleted(guid).valueOr(""));
-        if (guids.size() < guidsInAPieceMax) continue;
-        pieces.push_back({{"message", std::exchange(guids, {})}, {"senders", std::exchange(senders, {})}});
+    for (std::size_t first = 0; first < guids->size(); first += guidsInAPieceMax) {
+        const std::size_t end = std::min(first + guidsInAPieceMax, guids->size());
+        pieces.push_back({{"message", Array(guids->data() + first, guids->data() + end)}});
     }
-    Dictionary last = command;
-    last["message"] = std::move(guids);
-    last["senders"] = std::move(senders);
-    pieces.push_back(std::move(last));
     return pieces;
 }
 
-Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command) {
+Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command, MessageTime deletedAt) {
     Chatterstore& store = hub.store;
     std::vector<std::string> deleted, cleared;
     std::vector<IMDChat> removed;
     TRY(store.file.write([&]() -> Result<void> {
-        deleted = TRY(store.messages.follow(messagesNamedIn(command)));
+        const std::vector<std::string> guids = textsIn(command.at("message"));
+        deleted = TRY(store.messages.deleteMessageGUIDs(guids));
+        TRY(store.messages.noteAsDeleted(guids));  // one of them may still be on its way
+
         for (const std::string_view key : {"chat-clear", "chat"})
             for (const std::string& guid : chatsNamedIn(command, key)) {
                 const std::optional<IMDChat> chat = TRY(store.chats.chatWithGUID(guid));
-                if (!chat || TRY(store.messages.lastMessageOf(*chat))) continue;
+                if (!chat) continue;
+                for (std::string& gone : TRY(store.messages.deleteMessagesIn(chat->conversation(), deletedAt)))
+                    deleted.push_back(std::move(gone));
                 cleared.push_back(guid);
-                if (key != "chat") continue;
+                if (key != "chat" || TRY(store.messages.lastMessageOf(*chat))) continue;
                 TRY(store.chats.deleteChat(*chat));
                 removed.push_back(*chat);
             }

@@ -3,12 +3,11 @@
 #include "platform/chatter/IMItem.h"
 
 class Chatterhub;
-class IMDMessageStore;
 
-// What tells the user's other devices of a deletion: under "message" the GUIDs of all that has gone here, with their
-// "senders" in the same order, since a stranger may have given an old GUID to something new. A whole chat also stands
-// in "chat", a list of {"guid"}, or in "chat-clear", a list of {"guids"}, if it stays. Elsewhere it may have more
-// messages, which this device lacks and its user did not mean: they stay there.
+// What tells the user's other devices of a deletion. It has one of three keys: "message", the GUIDs; "chat", a list of
+// {"guid"}; "chat-clear", a list of {"guids"}, whose chats stay.
 
-std::vector<Dictionary> piecesOfDeleteCommand(const Dictionary& command, IMDMessageStore& store);  // each fits a letter
-Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command);
+std::vector<Dictionary> piecesOfDeleteCommand(const Dictionary& command);  // each fits into a device message
+
+// Of a chat only what was sent until the time of the deletion goes: the command may have waited for days.
+Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command, MessageTime deletedAt);

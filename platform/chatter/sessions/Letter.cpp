@@ -1,9 +1,5 @@
 #include "platform/chatter/sessions/Letter.h"
 
-#include <algorithm>
-#include <cctype>
-
-#include "platform/ether/TypedAddress.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -20,21 +16,7 @@ bool isProperName(std::string_view name) {
     return !name.empty() && name.size() <= nameSizeMax && isUtf8(name) && withoutControlCharacters(name) == name;
 }
 
-bool isProperGUID(std::string_view guid) {
-    constexpr std::string_view signs = "-_.:/";
-    return isProperName(guid) && guid.front() != '-' && guid.back() != ':' &&
-           std::ranges::all_of(guid, [&](unsigned char each) {
-               return std::isalnum(each) || signs.find(static_cast<char>(each)) != signs.npos;
-           });
-}
-
-bool isProperMember(std::string_view address) { return static_cast<bool>(ether::accountAddress(address)); }
-
-// Whoever typed an address as a group's name would write to that address. One may also only look like it.
-bool isProperDisplayName(std::string_view name) {
-    const bool isNumber = !name.empty() && name.find_first_not_of("0123456789 +-/.,()") == name.npos;
-    return name.size() <= displayNameSizeMax && isUtf8(name) && name.find('@') == name.npos && !isNumber;
-}
+bool isProperDisplayName(std::string_view name) { return name.size() <= displayNameSizeMax && isUtf8(name); }
 
 std::optional<IMItem> contentOf(const IMItem& item) {
     IMItem content{.guid = item.guid,
@@ -61,11 +43,10 @@ std::optional<IMItem> contentOf(const IMItem& item) {
     const std::string member = item.association.get("member", "");
     if (!member.empty()) content.association["member"] = plainHandle(member);
 
-    const bool fits = isProperGUID(item.guid) && item.itemType <= IMItem::Type::renaming && isProperText(item.text) &&
+    const bool fits = isProperName(item.guid) && item.itemType <= IMItem::Type::renaming && isProperText(item.text) &&
                       isProperText(item.subject) && isProperText(bodyText) && content.body.size() <= bodyPiecesMax &&
                       item.payload.size() <= payloadSizeMax && isProperOrEmpty(item.balloonPluginIdentifier) &&
-                      (item.associatedMessageGUID.empty() || isProperGUID(item.associatedMessageGUID)) &&
-                      (member.empty() || isProperMember(content.association.get("member", ""))) &&
+                      isProperOrEmpty(item.associatedMessageGUID) && isProperOrEmpty(member) &&
                       (item.isMessage() || isProperDisplayName(item.text));
     return fits ? std::optional(std::move(content)) : std::nullopt;
 }

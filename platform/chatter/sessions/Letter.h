@@ -21,11 +21,11 @@ struct Letter {
     };
 
     Kind kind = Kind::none;
-    Dictionary item;  // an item's keys; of a receipt only "GUID" and "handle", the message's sender
+    Dictionary item;  // an item's keys; of a receipt only "GUID"
     std::optional<Group> group;
     std::string to, from;  // of a copy for the user's own devices: the other side, and the address that was used
     Receipt receipt = Receipt::delivered;
-    MessageTime time = 0;  // of a receipt
+    MessageTime time = 0;  // of a receipt or a deletion
     Dictionary command;    // of a deletion
     Parcels parcels;       // of a message
 
@@ -46,10 +46,6 @@ struct Letter {
 // that is out of bounds.
 std::optional<IMItem> contentOf(const IMItem& item);
 
-// Short, and with nothing in it that a terminal would obey.
+// A GUID, an address or a room name: short, and with nothing in it that a terminal would obey.
 bool isProperName(std::string_view name);
-// A GUID or a room name, which are their sender's choice: one word, with nothing that a shell would obey either, and
-// neither an option nor an address, since the user copies them into commands. In a list "me:" would name a sender.
-bool isProperGUID(std::string_view guid);
-bool isProperMember(std::string_view address);  // of a group: an account can have it
 bool isProperDisplayName(std::string_view name);

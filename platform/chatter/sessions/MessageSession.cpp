@@ -64,14 +64,13 @@ void MessageSession::join(const Arguments& given) {
     if (chat.isGroup()) {
         chat.groupID = given.text(4).empty() ? hub_.stringGUID() : given.text(4);
         chat.displayName = given.get<Dictionary>(7).get("displayName", "");
-        chat.properties[chatPropertyIsAsMade] = true;
         for (const Value& info : given.get<Array>(1)) {
             const std::string member = plainHandle(info.to<Dictionary>().value_or(Dictionary()).get("ID", ""));
-            isProper = isProper && isProperMember(member) && chat.participants.size() < groupMembersMax;
+            isProper = isProper && isProperName(member) && chat.participants.size() < groupMembersMax;
             if (isProper && !isOwnAddress(member) && !chat.hasParticipant(member)) chat.participants.push_back(member);
         }
-        isProper = isProper && account.service.has("SupportsGroups") && isProperGUID(identifier) &&
-                   isProperGUID(chat.groupID) && isProperDisplayName(chat.displayName) && !chat.participants.empty() &&
+        isProper = isProper && account.service.has("SupportsGroups") && isProperName(chat.groupID) &&
+                   isProperDisplayName(chat.displayName) && !chat.participants.empty() &&
                    chat.participants.size() < groupMembersMax;
     }
     if (isProper && known && hub_.chats.save(chat)) return hub_.herald.joined(chat);
@@ -89,7 +88,7 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
     IMDMessageStore& messages = hub_.store.messages;
     const auto stored = hub_.store.chats.chatWithGUID(fresh.guid);
     const auto known = messages.itemWithGUID(message.guid);
-    const auto wasDeleted = messages.wasDeleted({.guid = message.guid});
+    const auto wasDeleted = messages.wasDeleted(message.guid);
     // No failure is told: it may be a message that is stored, and will go.
     if (!succeeded(stored) || !succeeded(known) || !succeeded(wasDeleted)) return;
 
@@ -106,19 +105,10 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
         if (!hub_.transfers.transferForGUID(transfer))
             return refuse(message, chat, "an attachment is unknown", SendError::attachment);
     content->fileTransferGUIDs = message.fileTransferGUIDs;
-    if (message.association.contains("to")) content->association["to"] = message.association.at("to");
     submit(std::move(*content), chat);
 }
 
 void MessageSession::submit(IMItem item, IMDChat chat) {
-    // Only the history tells who was removed from a group that somebody's letter has brought.
-    if (chat.isGroup() && !chat.properties.get(chatPropertyIsAsMade, false) &&
-        hub_.store.file.isUnprotected().valueOr(true))
-        return refuse(item, chat, "who is in that group is known once the device was unlocked");
-
-    if (chat.isGroup() && !chat.lastAddressedHandle.empty() && !isOwnAddress(chat.lastAddressedHandle))
-        return refuse(item, chat, "its members know the user by another address");
-
     chat.accountID = item.accountID = account.accountID;
     chat.lastAddressedHandle = ownAddressIn(chat);
     item.service = service();
@@ -126,17 +116,14 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
     item.handle = chat.isGroup() ? "" : chat.chatIdentifier;
     item.flags |= messageFlag::finished | messageFlag::fromMe;
     item.time = hub_.currentServerTime();
-    // It goes to nobody who joins while it waits, or who has joined since its app looked.
-    if (chat.isGroup() && item.isMessage() && !item.association.contains("to"))
-        item.association["to"] = toArray(chat.participants);
-    if (isOwnAddress(chat.chatIdentifier)) item.association["to"] = Array();  // for the user's own devices alone
 
     if (const Result<void> held = hub_.unsent.hold(); !held) return refuse(item, chat, held.error().description());
     const Result<IMItem> stored = hub_.store.messages.addNewItem(item, chat);
     if (!stored) return refuse(item, chat, "it cannot be stored");
 
     // A new name is told by the request that gave it.
-    stored->changesMembers() ? hub_.herald.groupChanged(*stored, chat) : hub_.herald.updated(*stored, chat);
+    const bool changesMembers = !stored->isMessage() && stored->itemType != IMItem::Type::renaming;
+    changesMembers ? hub_.herald.groupChanged(*stored, chat) : hub_.herald.updated(*stored, chat);
     if (hub_.handled) hub_.handled(*stored, chat);
     outbox_.add(*stored, chat);
 }
@@ -152,9 +139,7 @@ void MessageSession::refuse(IMItem item, const IMDChat& chat, std::string_view w
 }
 
 Result<void> MessageSession::admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels, Date takenAt) {
-    const MessageTime latest = nanoseconds(takenAt);
-    // Dated back, a change of the members would lie unseen far up in the history.
-    content.time = content.changesMembers() ? latest : std::min(content.time, latest);
+    content.time = std::min(content.time, nanoseconds(takenAt));
     content.service = service();
     content.accountID = account.accountID;
     content.senderLogin = senderLoginFor(seenBySender.lastAddressedHandle);

@@ -31,13 +31,6 @@ bool hasStoppedFile(const IMItem& message, IMDFileTransferCenter& transfers) {
     });
 }
 
-// Changes of a group wait for no file.
-constexpr char changesLaneEnding[] = "\n";
-
-std::string laneFor(const IMItem& item, const IMDChat& chat) {
-    return chat.guid + (item.isMessage() ? "" : changesLaneEnding);
-}
-
 }  // namespace
 
 Outbox::Posting Outbox::Posting::withIdentifier(std::string_view identifier) {
@@ -53,18 +46,18 @@ Outbox::Outbox(Chatterhub& hub, MessageSession& session)
 
 void Outbox::add(const IMItem& stored, const IMDChat& chat) {
     if (!loaded_) return proceed();
-    const std::string lane = laneFor(stored, chat);
-    lanes_[lane].waiting.push_back(stored.guid);
-    advance(lane);
+    lanes_[chat.guid].waiting.push_back(stored.guid);
+    advance(chat.guid);
 }
 
 Result<void> Outbox::load() {
     lanes_.clear();
     for (const IMItem& item : TRY(hub_.store.messages.unsentMessages())) {
-        const bool isOurs = item.accountID == session_.account.accountID || item.accountID.empty();
+        const bool isOurs = item.accountID == session_.account.accountID || item.accountID.empty() ||
+                            session_.account.service.usesSIM();
         if (item.service != session_.service() || !isOurs) continue;
         if (const auto chat = TRY(hub_.store.messages.chatForMessageGUID(item.guid)))
-            lanes_[laneFor(item, *chat)].waiting.push_back(item.guid);
+            lanes_[chat->guid].waiting.push_back(item.guid);
     }
     loaded_ = true;
     return {};
@@ -102,29 +95,16 @@ void Outbox::withdraw(const IMItem& stored) {
 
 void Outbox::withdrawDeleted() {
     for (auto next = lanes_.begin(); next != lanes_.end();) {
-        auto& [name, lane] = *next++;
-        if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item).valueOr(false)) continue;
-        session_.withdrawPosted(Posting{lane.flight->item.guid}.identifier());
+        auto& [chatGUID, lane] = *next++;
+        if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item.guid).valueOr(false)) continue;
+        session_.withdrawPosted(lane.flight->item.guid);
         lane.flight.reset();
-        advance(std::string(name));
+        advance(std::string(chatGUID));
     }
 }
 
-void Outbox::withdrawFrom(const std::string& member, const IMDChat& group) {
-    for (const std::string& name : {group.guid, group.guid + changesLaneEnding}) {
-        const auto lane = lanes_.find(name);
-        if (lane == lanes_.end() || !lane->second.flight) continue;
-        Flight& flight = *lane->second.flight;
-        if (flight.item.itemType == IMItem::Type::removal) continue;  // it may be his, and he is to hear of it
-        std::erase(flight.chat.participants, member);
-        std::erase(flight.due, member);
-        if (flight.unreported.erase(member)) session_.withdrawPosted(Posting{flight.item.guid, member}.identifier());
-        advance(name);
-    }
-}
-
-void Outbox::advance(const std::string& name) {
-    Lane& lane = lanes_.at(name);
+void Outbox::advance(const std::string& chatGUID) {
+    Lane& lane = lanes_.at(chatGUID);
     while (lane.flight || !lane.waiting.empty()) {
         if (!lane.flight) {
             if (session_.loginStatus() != LoginStatus::loggedIn) return;
@@ -136,17 +116,14 @@ void Outbox::advance(const std::string& name) {
         if (!finish(*lane.flight)) return tryAgainLater();
         lane.flight.reset();
     }
-    lanes_.erase(name);
+    lanes_.erase(chatGUID);
 }
 
 Result<void> Outbox::begin(Lane& lane) {
     const std::optional<IMItem> item = TRY(hub_.store.messages.itemWithGUID(lane.waiting.front()));
-    std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(lane.waiting.front()));
+    const std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(lane.waiting.front()));
     lane.waiting.pop_front();
     if (!item || !chat || !item->isUnsent() || item->service != session_.service()) return {};
-    const std::vector<std::string> to = textsIn(item->association.at("to"));
-    if (item->association.contains("to"))
-        std::erase_if(chat->participants, [&](const auto& each) { return !std::ranges::count(to, each); });
 
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
@@ -160,28 +137,21 @@ Result<void> Outbox::begin(Lane& lane) {
 
 void Outbox::askWhoIsThere(Flight& flight) {
     const auto answered = [this, &flight](const Result<std::vector<std::string>>& known) {
-        if (!known && flight.chat.isGroup() && !flight.chat.hasHadSuccessfulQuery) {
-            Lane& lane = lanes_.at(laneFor(flight.item, flight.chat));
-            lane.waiting.push_front(flight.item.guid);
-            lane.flight.reset();
-            return tryAgainLater();
-        }
         for (const std::string& address : flight.chat.participants)
             if (known && !std::ranges::count(*known, address)) leaveOut(flight, address);
         flight.query.reset();
         postDue(flight);
-        advance(laneFor(flight.item, flight.chat));
+        advance(std::string(flight.chat.guid));
     };
     flight.query = std::make_unique<QDNAddressQuery>(flight.chat.participants, hub_.program.mainQueue, answered);
 }
 
-// A message fails for want of a recipient only if it has none at all; but in a new group an address that nobody has was
-// mistyped, and whoever takes it later would hear all.
+// A message fails for want of a recipient only if it has none at all.
 void Outbox::leaveOut(Flight& flight, const std::string& address) {
     std::erase(flight.due, address);
     flight.leftOut.insert(address);
     const auto isLeftOut = [&](const std::string& member) { return flight.leftOut.contains(member); };
-    if (flight.chat.hasHadSuccessfulQuery && !std::ranges::all_of(flight.chat.participants, isLeftOut)) return;
+    if (!std::ranges::all_of(flight.chat.participants, isLeftOut)) return;
     flight.due.clear();
     flight.error = SendError::noSuchRecipient;
 }
@@ -203,18 +173,12 @@ void Outbox::pack(Flight& flight) {
     if (flight.packing) return;
     flight.packing = session_.pack(flight.item, [this, &flight](Parcels parcels, SendError error) {
         flight.packing.reset();
-        // That may have taken long: the message may have been deleted, have failed, or have gone another way, and
-        // members may have been removed.
+        // That may have taken long: the message may have been deleted, have failed, or have gone another way.
         const auto now = hub_.store.messages.itemWithGUID(flight.item.guid);
-        const auto chat = hub_.store.messages.chatForMessageGUID(flight.item.guid);
-        if (!succeeded(now) || !succeeded(chat)) return packingRetry_.failed();
-        std::erase_if(flight.chat.participants,
-                      [&](const std::string& each) { return *chat && !(*chat)->hasParticipant(each); });
-        const std::vector<std::string> members = session_.addressesFor(flight.item, flight.chat);
-        std::erase_if(flight.due, [&](const std::string& each) { return !std::ranges::count(members, each); });
-        const std::string lane = laneFor(flight.item, flight.chat);
+        if (!succeeded(now)) return packingRetry_.failed();
+        const std::string chatGUID = flight.chat.guid;
         if (!*now || !(*now)->isUnsent() || (*now)->service != flight.item.service) {
-            lanes_.at(lane).flight.reset();
+            lanes_.at(chatGUID).flight.reset();
         } else if (error != SendError::none) {
             flight.due.clear();
             flight.error = error;
@@ -225,7 +189,7 @@ void Outbox::pack(Flight& flight) {
             flight.parcels = std::move(parcels);
             postDue(flight);
         }
-        advance(lane);
+        advance(chatGUID);
     });
 }
 
@@ -266,7 +230,7 @@ bool Outbox::waitsForRoute(Flight& flight) {
         std::exchange(flight.mayFallBack, false) && !hasStoppedFile(flight.item, hub_.transfers))
         flight.routing = hub_.relaymoor.askForRoute(flight.item, flight.chat, flight.error, [this, &flight] {
             flight.routing.reset();
-            advance(laneFor(flight.item, flight.chat));
+            advance(std::string(flight.chat.guid));
         });
     return flight.routing != nullptr;
 }
@@ -278,16 +242,13 @@ Result<void> Outbox::finish(const Flight& flight) {
         item = TRY(hub_.store.messages.changeItem(flight.item.guid, [&](IMItem& stored) {
             if (flight.error == SendError::none) stored.flags |= messageFlag::sent;
             stored.error = stored.isSent() ? SendError::none : flight.error;
-            if (stored.changesMembers()) stored.time = hub_.currentServerTime();  // when it reaches the others
-            if (stored.association.contains("to")) stored.association["to"] = toArray(flight.chat.participants);
             stored.beginExpiringIfDue();
         }));
         chat = TRY(hub_.store.chats.chatWithGUID(flight.chat.guid));
         if (!chat || chat->serviceName != session_.service()) return {};
-        chat->hasHadSuccessfulQuery =
-            flight.error != SendError::noSuchRecipient || (chat->isGroup() && chat->hasHadSuccessfulQuery);
+        chat->hasHadSuccessfulQuery = flight.error != SendError::noSuchRecipient;
         if (flight.item.isMessage()) chat->properties.erase(chatPropertyLeftOut);
-        if (flight.item.isMessage() && !flight.leftOut.empty())
+        if (flight.item.isMessage() && flight.error == SendError::none && !flight.leftOut.empty())
             chat->properties[chatPropertyLeftOut] = toArray({flight.leftOut.begin(), flight.leftOut.end()});
         return hub_.store.chats.storeChat(*chat).error();
     }));

@@ -26,7 +26,6 @@ public:
     void reload();
     void withdraw(const IMItem& stored);
     void withdrawDeleted();
-    void withdrawFrom(const std::string& member, const IMDChat& group);  // whom the user has removed
 
     // A message for one address, as QDN knows it. Whoever gets it twice takes it once.
     struct Posting {
@@ -59,7 +58,7 @@ private:
 
     Result<void> load();
     std::map<std::string, Lane>::iterator laneWithFlightOf(const std::string& guid);
-    void advance(const std::string& name);
+    void advance(const std::string& chatGUID);
     Result<void> begin(Lane& lane);
     void askWhoIsThere(Flight& flight);
     void leaveOut(Flight& flight, const std::string& address);
@@ -74,7 +73,7 @@ private:
     Chatterhub& hub_;
     MessageSession& session_;
     bool loaded_ = false;
-    std::map<std::string, Lane> lanes_;  // by the chat's GUID; a group's changes have a lane of their own
+    std::map<std::string, Lane> lanes_;  // by the chat's GUID
     Timer retry_;
     Backoff packingRetry_;
 };

@@ -16,7 +16,7 @@ public:
     Result<std::string> post(const Dictionary& message, const std::string& to, const std::string& from,
                              Dictionary options = {});
 
-    void withdrawPosted(const std::string& beginning) { qdn_.withdraw(beginning); }  // of the identifier
+    void withdrawPosted(const std::string& guid) { qdn_.withdraw(guid + "\n"); }
 
 protected:
     // What a peer has sent, with the two addresses as the neighbourhood names them.

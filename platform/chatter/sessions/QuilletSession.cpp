@@ -31,9 +31,8 @@ Result<std::vector<IMItem>> applyReceipt(IMDMessageStore& messages, Receipt rece
     return messages.messagesWithGUIDs(guids);
 }
 
-Letter receiptLetter(Receipt receipt, const std::string& guid, const std::string& sender, MessageTime time) {
-    return {
-        .kind = Letter::Kind::receipt, .item = {{"GUID", guid}, {"handle", sender}}, .receipt = receipt, .time = time};
+Letter receiptLetter(Receipt receipt, const std::string& guid, MessageTime time) {
+    return {.kind = Letter::Kind::receipt, .item = {{"GUID", guid}}, .receipt = receipt, .time = time};
 }
 
 }  // namespace
@@ -86,14 +85,8 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
     if (content && chat && chat->isGroup() && !chat->hasLeft()) {
         const IMDChat before = *chat;
         content->flags |= messageFlag::fromMe;
-        applyGroupChange(*content, *chat, before, [this](std::string_view address) { return isOwnAddress(address); });
-        const std::string member = content->association.get("member", "");
-        const bool isRemoval = change.itemType == IMItem::Type::removal && !member.empty();
-        if (chat->participants != before.participants || chat->hasLeft() || isRemoval ||
-            change.itemType == IMItem::Type::renaming) {
-            if (isRemoval) outbox_.withdrawFrom(member, *chat);
-            // Others may have him in their lists. He is not told, since the address may be mistyped.
-            if (isRemoval && !before.hasParticipant(member)) content->association["to"] = toArray(chat->participants);
+        applyGroupChange(*content, *chat, [this](std::string_view address) { return isOwnAddress(address); });
+        if (*chat != before || change.itemType == IMItem::Type::renaming) {
             submit(std::move(*content), std::move(*chat));
             return true;
         }
@@ -108,8 +101,7 @@ std::string QuilletSession::sharedAddress() const { return account.accountID.sub
 // The user's own comes first: when somebody answers, the user's other devices know what to.
 std::vector<std::string> QuilletSession::addressesFor(const IMItem& item, const IMDChat& chat) const {
     std::vector<std::string> others = chat.participants;
-    if (item.itemType == IMItem::Type::removal && !item.association.contains("to"))
-        others.push_back(item.association.get("member", ""));
+    if (item.itemType == IMItem::Type::removal) others.push_back(item.association.get("member", ""));
     const std::vector<std::string> own = addresses();
     std::vector<std::string> all{sharedAddress()};
     for (const std::string& other : others)
@@ -126,11 +118,8 @@ Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, c
 
     Letter letter{.kind = Letter::Kind::item, .item = content->encode(), .parcels = parcels};
     if (chat.isGroup()) {
-        // Whoever is being removed may not know the group's latest name.
-        const bool hearsName =
-            (isCopy || chat.hasParticipant(posting.address)) && isProperDisplayName(chat.displayName);
-        letter.group =
-            Letter::Group{chat.chatIdentifier, chat.groupID, hearsName ? chat.displayName : "", chat.participants};
+        letter.group = Letter::Group{chat.chatIdentifier, chat.groupID,
+                                     isProperDisplayName(chat.displayName) ? chat.displayName : "", chat.participants};
         letter.group->members.push_back(from);
     }
     if (isCopy) std::tie(letter.to, letter.from) = std::tie(chat.chatIdentifier, from);
@@ -151,36 +140,27 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
         loginStatus() == LoginStatus::loggedOut)
         return;
 
-    const Letter letter = receiptLetter(receipt, message->guid, message->sender(), hub_.currentServerTime());
+    const Letter letter = receiptLetter(receipt, message->guid, hub_.currentServerTime());
     postToOwnDevices(letter);
-    if ((message->isFromMe() && receipt != Receipt::saved) || chat->wasReportedAsJunk) return;
-    if (!isOwnAddress(chat->lastAddressedHandle)) return;  // they would learn of another
-    (void)hub_.blocked.readContacts();
+    if (message->isFromMe() && receipt != Receipt::saved) return;
     for (const std::string& member : chat->participants)
-        if (!isOwnAddress(member) && !hub_.blocked.blocksAddress(member))
-            (void)post(recordFields::encode(letter), member, ownAddressIn(*chat));
+        if (!isOwnAddress(member)) (void)post(recordFields::encode(letter), member, ownAddressIn(*chat));
 }
 
 void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string&) {
-    for (Dictionary& piece : piecesOfDeleteCommand(command, hub_.store.messages))
-        postToOwnDevices({.kind = Letter::Kind::deletion, .command = std::move(piece)});
+    for (Dictionary& piece : piecesOfDeleteCommand(command))
+        postToOwnDevices(
+            {.kind = Letter::Kind::deletion, .time = hub_.currentServerTime(), .command = std::move(piece)});
 }
 
 Result<void> QuilletSession::take(const Incoming& incoming) {
-    // The user's own devices write from that one to itself, which the neighbourhood lets nobody else do. Any address he
-    // may share, such as a household's number.
-    if (isOwnAddress(incoming.from) && (incoming.from != sharedAddress() || incoming.to != sharedAddress()))
-        return dropAsMalformed(incoming);
     auto letter = recordFields::decode<Letter>(incoming.message);
     letter.time = std::min(letter.time, nanoseconds(incoming.takenAt));
     if (letter.kind == Letter::Kind::item) return takeItem(letter, incoming);
     if (const std::string guid = letter.item.get("GUID", ""); letter.kind == Letter::Kind::receipt &&
                                                               letter.receipt > Receipt::delivered &&
                                                               letter.receipt <= Receipt::saved && isProperName(guid))
-        return deferAndFollow(
-            receiptLetter(letter.receipt, guid, isOwnAddress(incoming.from) ? letter.item.get("handle", "") : "",
-                          letter.time),
-            incoming.from);
+        return deferAndFollow(receiptLetter(letter.receipt, guid, letter.time), incoming.from);
     if (letter.kind == Letter::Kind::deletion && isOwnAddress(incoming.from))
         return deferAndFollow(letter, incoming.from);
     return dropAsMalformed(incoming);
@@ -193,8 +173,9 @@ Result<void> QuilletSession::deferAndFollow(const Letter& letter, const std::str
 }
 
 Result<void> QuilletSession::follow(const Letter& letter, const std::string& from) {
-    if (letter.kind == Letter::Kind::receipt) return takeReceipt(letter, from);
-    return isOwnAddress(from) ? followDeleteCommand(hub_, letter.command) : Result<void>();
+    if (letter.kind == Letter::Kind::receipt)
+        return takeReceipt(letter.receipt, letter.item.get("GUID", ""), from, letter.time);
+    return isOwnAddress(from) ? followDeleteCommand(hub_, letter.command, letter.time) : Result<void>();
 }
 
 Result<void> QuilletSession::followDeferred() {
@@ -229,11 +210,11 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
     if (!letter.group) return chat;
 
     const Letter::Group& group = *letter.group;
-    if (!isProperGUID(identifier) || (!group.groupID.empty() && !isProperGUID(group.groupID)) ||
-        group.members.size() > groupMembersMax || !std::ranges::all_of(group.members, isProperMember))
+    if ((!group.groupID.empty() && !isProperName(group.groupID)) || !isProperDisplayName(group.displayName) ||
+        group.members.size() > groupMembersMax || !std::ranges::all_of(group.members, isProperName))
         return std::nullopt;
     chat.groupID = group.groupID;
-    if (isProperDisplayName(group.displayName)) chat.displayName = group.displayName;
+    chat.displayName = group.displayName;
     const std::vector<std::string> own = addresses();
     for (const std::string& named : group.members)
         if (const std::string member = plainHandle(named);
@@ -245,7 +226,7 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
 
 Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& incoming) {
     std::optional<IMItem> content = contentOf(*IMItem::decode(letter.item));
-    std::optional<IMDChat> chat = chatSeenBySender(letter, incoming);
+    const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming);
     if (!content || !chat || !areProper(letter.parcels)) return dropAsMalformed(incoming);
     if (isOwnAddress(incoming.from)) {
         content->flags |= messageFlag::fromMe | messageFlag::sent | messageFlag::fromOtherDevice;
@@ -256,14 +237,12 @@ Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& inco
     return admit(std::move(*content), *chat, letter.parcels, incoming.takenAt);
 }
 
-Result<void> QuilletSession::takeReceipt(const Letter& letter, const std::string& from) {
-    const std::string guid = letter.item.get("GUID", ""), sender = letter.item.get("handle", "");
-    const Receipt receipt = letter.receipt;
+Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& guid, const std::string& from,
+                                         MessageTime time) {
     IMDMessageStore& messages = hub_.store.messages;
     const std::optional<IMDChat> chat = TRY(messages.chatForMessageGUID(guid));
     const std::optional<IMItem> named = TRY(messages.messageWithGUID(guid));
     if (!named || !chat || chat->serviceName != service()) return {};
-    if (!sender.empty() && sender != named->sender()) return {};  // the other device means one that is called the same
     // A member tells of what the user has sent, and the user's own devices of the rest. Anybody may keep a message.
     const bool isOwn = isOwnAddress(from);
     const bool isTheirsToSay = receipt == Receipt::saved || isOwn != named->isFromMe();
@@ -277,8 +256,8 @@ Result<void> QuilletSession::takeReceipt(const Letter& letter, const std::string
     std::vector<IMItem> changed;
     TRY(hub_.store.file.write([&]() -> Result<void> {
         if (const std::optional<IMItem> message = TRY(messages.messageWithGUID(guid)))
-            changed = TRY(applyReceipt(messages, receipt, *message, *chat,
-                                       letter.time > 0 ? std::min(letter.time, now) : now, provesSent));
+            changed =
+                TRY(applyReceipt(messages, receipt, *message, *chat, time > 0 ? std::min(time, now) : now, provesSent));
         return {};
     }));
 
@@ -290,6 +269,5 @@ Result<void> QuilletSession::takeReceipt(const Letter& letter, const std::string
 void QuilletSession::hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
                                                  const QDNMessageContext&) {
     const auto posting = Outbox::Posting::withIdentifier(identifier);
-    (void)deferAndFollow(receiptLetter(Receipt::delivered, posting.guid, "", hub_.currentServerTime()),
-                         posting.address);
+    (void)deferAndFollow(receiptLetter(Receipt::delivered, posting.guid, hub_.currentServerTime()), posting.address);
 }

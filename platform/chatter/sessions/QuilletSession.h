@@ -35,7 +35,7 @@ private:
     void catchUp();  // with what was deferred, again and again until that has worked
     Result<void> takeItem(const Letter& letter, const Incoming& incoming);
     std::optional<IMDChat> chatSeenBySender(const Letter& letter, const Incoming& incoming) const;
-    Result<void> takeReceipt(const Letter& letter, const std::string& from);
+    Result<void> takeReceipt(Receipt receipt, const std::string& guid, const std::string& from, MessageTime time);
     void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
                                      const QDNMessageContext&) override;
 

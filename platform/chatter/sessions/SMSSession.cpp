@@ -1,10 +1,7 @@
 #include "platform/chatter/sessions/SMSSession.h"
 
 #include "platform/chatter/Chatterhub.h"
-#include "platform/ether/PeerList.h"
-#include "platform/launch/NotifyName.h"
 #include "platform/qdn/Topics.h"
-#include "platform/queues/Program.h"
 
 namespace {
 
@@ -14,19 +11,10 @@ IMItem textOf(const IMItem& item) {
 
 }  // namespace
 
-SMSSession::SMSSession(Chatterhub& hub, IMDAccount& account)
-    : MessageSession(hub, account, qdn::telephoneTopic),
-      numberChanges_(
-          NotifyName(ether::PeerList::changedName).observe(hub.program.mainQueue, [this] { factsChanged(); })) {}
+SMSSession::SMSSession(Chatterhub& hub, IMDAccount& account) : MessageSession(hub, account, qdn::telephoneTopic) {}
 
 std::vector<std::string> SMSSession::addressesFor(const IMItem&, const IMDChat& chat) const {
     return chat.isGroup() ? std::vector<std::string>() : std::vector{chat.chatIdentifier};
-}
-
-std::string SMSSession::whyOffline() const {
-    const std::string why = MessageSession::whyOffline();
-    const bool lacksNumber = why.empty() && ether::PeerList::read(hub_.program.device).lacksNumber;
-    return lacksNumber ? "another phone or account had this number when it was set here" : why;
 }
 
 // What is undelivered on Quillet may have waited for a way to go as SMS.

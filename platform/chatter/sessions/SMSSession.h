@@ -16,8 +16,5 @@ public:
 
 private:
     Result<void> take(const Incoming& incoming) override;
-    std::string whyOffline() const override;
     void loginStatusChanged() override;
-
-    const Subscription numberChanges_;
 };

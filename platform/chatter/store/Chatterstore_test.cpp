@@ -153,8 +153,7 @@ TEST_F(Store, ADeletionLeavesNeitherTextNorFileAndNoRowIsUsedAgain) {
     EXPECT_FALSE(anyFileHolds("planted-secret"));
     EXPECT_FALSE(exists(inside.parent_path()));
     EXPECT_TRUE(exists(outside));
-    EXPECT_TRUE(*messages.wasDeleted({.guid = "g", .handle = secret.handle}));
-    EXPECT_FALSE(*messages.wasDeleted({.guid = "g", .handle = "eve"}));
+    EXPECT_TRUE(*messages.wasDeleted("g"));
     EXPECT_NE(*store.file.modificationStamp(), stamp);
     EXPECT_GT(add(quillet, {.guid = "next"}).rowID, secret.rowID);
 }
@@ -162,8 +161,7 @@ TEST_F(Store, ADeletionLeavesNeitherTextNorFileAndNoRowIsUsedAgain) {
 TEST_F(Store, AnEarlierVersionsMessagesAreThere) {
     add(quillet, {.guid = "g", .text = "kept"});
     sql::Database earlier = *sql::Database::open(store.file.path, {});
-    for (const char* change : {"DROP TABLE deferred", "ALTER TABLE deleted DROP COLUMN sender",
-                               "ALTER TABLE store DROP COLUMN moved", "PRAGMA user_version = 0"})
+    for (const char* change : {"DROP TABLE deferred", "ALTER TABLE store DROP COLUMN moved", "PRAGMA user_version = 0"})
         ASSERT_TRUE(earlier.run(change)) << change;
     Chatterstore now(device);
     EXPECT_EQ((*now.messages.itemWithGUID("g"))->text, "kept");

@@ -20,13 +20,11 @@ constexpr std::size_t pageBytesMax = 32 << 20;
 constexpr int lateMessagesMax = 1000, replySizeMax = 64;
 constexpr int deletedMessage = static_cast<int>(schema::Deleted::message);
 
-// All take the chat's GUID. The first walks the chat, the others the unread or unsent messages of all chats.
+// Both take the chat's GUID. The first walks the chat, the second the unread messages of all chats.
 const std::string inChat =
     "chatMessage j CROSS JOIN message m ON m.rowID = j.message WHERE j.chat = (SELECT rowID FROM chat WHERE GUID = ?)";
 const std::string unreadInChat = "message m INDEXED BY unread CROSS JOIN chatMessage j ON j.message = m.rowID WHERE " +
                                  schema::unread + " AND j.chat = (SELECT rowID FROM chat WHERE GUID = ?)";
-const std::string unsentInChat = "message m INDEXED BY unsent CROSS JOIN chatMessage j ON j.message = m.rowID WHERE " +
-                                 schema::unsent + " AND j.chat = (SELECT rowID FROM chat WHERE GUID = ?)";
 const std::string newestFirst = " ORDER BY j.date DESC, j.message DESC";
 
 std::int64_t rowLimit(std::uint64_t limit) { return std::min<std::uint64_t>(limit, INT64_MAX); }
@@ -93,21 +91,18 @@ Result<Items> IMDMessageStore::messagesWithGUIDs(const GUIDs& guids) {
     return items;
 }
 
-Result<bool> IMDMessageStore::wasDeleted(const IMItem& item) {
-    return TRY(file_.integer("SELECT 1 FROM deleted WHERE GUID = ? AND kind = ? AND sender IN ('*', ?)",
-                             {item.guid, deletedMessage, item.sender()})) != 0;
+Result<bool> IMDMessageStore::wasDeleted(const std::string& guid) {
+    return TRY(file_.integer("SELECT 1 FROM deleted WHERE GUID = ? AND kind = ?", {guid, deletedMessage})) != 0;
 }
 
 Result<std::string> IMDMessageStore::guidFor(const IMItem& received) {
-    std::string guid = received.guid;
-    while (const std::optional<IMItem> known = TRY(itemWithGUID(guid))) {
-        const bool isByAnother = !known->isFromMe() && (received.isFromMe() || known->handle != received.handle);
-        if (!isByAnother) break;
-        Uuid own;
-        std::ranges::copy_n(sha256(guid + "\n" + received.sender()).begin(), own.bytes.size(), own.bytes.begin());
-        guid = own.text();
-    }
-    return guid;
+    const std::optional<IMItem> known = TRY(itemWithGUID(received.guid));
+    const bool isByAnother = known && !known->isFromMe() && (received.isFromMe() || known->handle != received.handle);
+    if (!isByAnother) return received.guid;
+    Uuid own;
+    std::ranges::copy_n(sha256(received.guid + "\n" + (received.isFromMe() ? "" : received.handle)).begin(),
+                        own.bytes.size(), own.bytes.begin());
+    return own.text();
 }
 
 Result<std::vector<IMDChat>> IMDMessageStore::chatsForMessageGUID(const std::string& guid) {
@@ -283,25 +278,14 @@ Result<std::optional<IMItem>> IMDMessageStore::lastMessageOf(const IMDChat& chat
     return firstOf(TRY(itemsFrom(last, {chat.guid})));
 }
 
-// Of two names that were given at once, all members choose the same. The user's own removal comes to the others when it
-// goes, and counts against the invitations before it.
-Result<bool> IMDMessageStore::hasLaterChange(const IMDChat& group, const IMItem& change) {
-    if (change.itemType == IMItem::Type::renaming)
-        return TRY(file_.integer("SELECT count(*) FROM " + inChat + " AND m.itemType = 4 AND (j.date, m.GUID) > (?, ?)",
-                                 {group.guid, change.time, change.guid})) != 0;
-    if (change.itemType != IMItem::Type::invitation) return false;
-    const std::string ownRemovals = " AND m.itemType = 2 AND m.flags & 4";
-    Items removals = TRY(itemsFrom(unsentInChat + ownRemovals, {group.guid}));
-    std::ranges::move(TRY(itemsFrom(inChat + ownRemovals + " AND j.date > ?", {group.guid, change.time})),
-                      std::back_inserter(removals));
-    return std::ranges::any_of(removals, [&](const IMItem& removal) {
-        return removal.association.at("member") == change.association.at("member");
-    });
+// Of two names that were given at once, all members choose the same.
+Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& renaming) {
+    return TRY(file_.integer("SELECT count(*) FROM " + inChat + " AND m.itemType = 4 AND (j.date, m.GUID) > (?, ?)",
+                             {group.guid, renaming.time, renaming.guid})) != 0;
 }
 
 Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
-    return TRY(file_.integer("SELECT max(flags & 4 AND itemType = 0) FROM (SELECT m.flags, m.itemType FROM " + inChat +
-                                 newestFirst + " LIMIT ?)",
+    return TRY(file_.integer("SELECT max(flags & 4) FROM (SELECT m.flags FROM " + inChat + newestFirst + " LIMIT ?)",
                              {chat.guid, lateMessagesMax})) != 0;
 }
 
@@ -353,55 +337,33 @@ Result<GUIDs> IMDMessageStore::deleteMessageGUIDs(const GUIDs& guids) {
             for (const std::string& transfer : item->fileTransferGUIDs)
                 if (!TRY(attachments_.belongsToMessage(transfer)))
                     TRY(attachments_.deleteAttachmentsWithGUIDs({transfer}));
-            TRY(file_.run("REPLACE INTO deleted VALUES (?, ?, ?)", {guid, deletedMessage, item->sender()}));
             deleted.push_back(guid);
         }
         if (!deleted.empty()) file_.afterDeletion();
-        return {};
+        return noteAsDeleted(deleted);
     }));
     return deleted;
 }
 
-Result<GUIDs> IMDMessageStore::deleteMessagesIn(const Conversation& conversation) {
+Result<GUIDs> IMDMessageStore::deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil) {
     GUIDs deleted;
     TRY(file_.write([&]() -> Result<void> {
         GUIDs guids;
         for (const std::string& chat : conversation.chatGUIDs())
-            TRY(file_.eachRow("SELECT m.GUID FROM " + inChat + " ORDER BY j.date, j.message", {chat},
-                              [&](const sql::Statement& row) { guids.push_back(row.text(0)); }));
+            TRY(file_.eachRow("SELECT m.GUID FROM " + inChat + " AND j.date <= ? ORDER BY j.date, j.message",
+                              {chat, sentUntil}, [&](const sql::Statement& row) { guids.push_back(row.text(0)); }));
         deleted = TRY(deleteMessageGUIDs(guids));
         return {};
     }));
     return deleted;
 }
 
-Result<std::vector<IMDMessageStore::Deletion>> IMDMessageStore::deletions() {
-    std::vector<Deletion> all;
-    TRY(file_.eachRow("SELECT GUID, sender FROM deleted WHERE kind = ?", {deletedMessage}, [&](const auto& row) {
-        all.push_back({row.text(0), row.text(1)});
-    }));
-    return all;
-}
-
-Result<std::string> IMDMessageStore::senderOfDeleted(const std::string& guid) {
-    const GUIDs senders =
-        TRY(file_.texts("SELECT sender FROM deleted WHERE GUID = ? AND kind = ?", {guid, deletedMessage}));
-    return senders.empty() ? "" : senders.front();
-}
-
-Result<GUIDs> IMDMessageStore::follow(const std::vector<Deletion>& deletions) {
-    GUIDs deleted;
-    TRY(file_.write([&]() -> Result<void> {
-        GUIDs meant;
-        for (const auto& [guid, sender] : deletions) {
-            const std::optional<IMItem> known = TRY(itemWithGUID(guid));
-            if (known && (sender == "*" || sender == known->sender())) meant.push_back(guid);
-            TRY(file_.run("INSERT OR IGNORE INTO deleted VALUES (?, ?, ?)", {guid, deletedMessage, sender}));
-        }
-        deleted = TRY(deleteMessageGUIDs(meant));
+Result<void> IMDMessageStore::noteAsDeleted(const GUIDs& guids) {
+    return file_.write([&]() -> Result<void> {
+        for (const std::string& guid : guids)
+            TRY(file_.run("INSERT OR IGNORE INTO deleted VALUES (?, ?)", {guid, deletedMessage}));
         return {};
-    }));
-    return deleted;
+    });
 }
 
 Result<std::int64_t> IMDMessageStore::unreadCount() {

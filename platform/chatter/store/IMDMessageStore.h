@@ -29,7 +29,7 @@ public:
     Result<std::optional<IMItem>> itemWithGUID(const std::string& guid);
     Result<std::optional<IMItem>> messageWithGUID(const std::string& guid);  // nothing for an item of another type
     Result<Items> messagesWithGUIDs(const GUIDs& guids);                     // those that are there, in this order
-    Result<bool> wasDeleted(const IMItem& item);                             // that GUID of that sender
+    Result<bool> wasDeleted(const std::string& guid);
     // A GUID is its sender's word: where someone else has used it for a message to the user, this message gets one of
     // its own, the same each time.
     Result<std::string> guidFor(const IMItem& received);
@@ -57,7 +57,7 @@ public:
                                    const std::string& fallbackGUID);
     Result<std::vector<std::string>> frequentRepliesIn(const Conversation& conversation, std::uint64_t limit);
     Result<std::optional<IMItem>> lastMessageOf(const IMDChat& chat);
-    Result<bool> hasLaterChange(const IMDChat& group, const IMItem& change);
+    Result<bool> hasLaterName(const IMDChat& group, const IMItem& renaming);
     Result<bool> hasUserWrittenLatelyIn(const IMDChat& chat);
     Result<Items> messagesWithFilesToAccept(const IMDChat& chat);  // others' files that wait for the user
 
@@ -68,15 +68,8 @@ public:
 
     // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
     Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);
-    Result<GUIDs> deleteMessagesIn(const Conversation& conversation);
-
-    struct Deletion {
-        std::string guid, sender;  // "*": whoever has sent it
-    };
-    Result<std::vector<Deletion>> deletions();
-    Result<std::string> senderOfDeleted(const std::string& guid);
-    // Deletes here what was deleted in another store, and answers what was there. The others may still come.
-    Result<GUIDs> follow(const std::vector<Deletion>& deletions);
+    Result<GUIDs> deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil = INT64_MAX);
+    Result<void> noteAsDeleted(const GUIDs& guids);
 
     // About the whole store; each has its partial index.
     Result<std::int64_t> unreadCount();  // outside filtered chats

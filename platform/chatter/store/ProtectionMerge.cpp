@@ -13,9 +13,7 @@ constexpr std::uint64_t movedAtOnceMax = 1000;
 // A known GUID never changes a stored message. But it may be this very message, from a move that was cut short, and
 // have got further since.
 void takeProgress(IMItem& known, const IMItem& again) {
-    if (known.isFromMe() != again.isFromMe() || known.handle != again.handle || known.text != again.text ||
-        known.quilletOnlyMarker != again.quilletOnlyMarker)
-        return;
+    if (known.isFromMe() != again.isFromMe() || known.handle != again.handle) return;
     known.flags |= again.flags & (messageFlag::sent | messageFlag::played);
     if (known.error == SendError::none) known.error = again.error;
     if (known.isSent()) known.error = SendError::none;
@@ -41,7 +39,9 @@ public:
         for (const IMFileTransfer& transfer : TRY(from_.attachments.attachmentsUnderWay()))
             if (!TRY(from_.attachments.belongsToMessage(transfer.guid))) TRY(moveAttachment(transfer.guid));
 
-        TRY(to_.messages.follow(TRY(from_.messages.deletions())));
+        const auto deleted = TRY(from_.messages.copyMessagesThatNeedToBeDeletedInNimbase(UINT64_MAX));
+        TRY(to_.messages.deleteMessageGUIDs(deleted));
+        TRY(to_.messages.noteAsDeleted(deleted));
         for (const auto& deferred : TRY(from_.deferred.all())) TRY(to_.deferred.add(deferred.sender, deferred.letter));
         return {};
     }
@@ -51,12 +51,11 @@ private:
     Result<void> moveChat(const IMDChat& chat) {
         std::optional<IMDChat> known = TRY(to_.chats.chatWithGUID(chat.guid));
         if (!known) {
-            if (chat.properties.get(chatPropertyIsHearsay, false)) return {};
             newChats_.insert(chat.guid);
             return to_.chats.storeChat(chat).error();
         }
         if (!chat.accountID.empty()) known->accountID = chat.accountID;
-        if (!chat.lastAddressedHandle.empty() && !chat.isGroup()) known->lastAddressedHandle = chat.lastAddressedHandle;
+        if (!chat.lastAddressedHandle.empty()) known->lastAddressedHandle = chat.lastAddressedHandle;
         known->isFiltered |= chat.isFiltered && !chat.isGroup();
         return to_.chats.storeChat(*known).error();
     }
@@ -64,7 +63,7 @@ private:
     Result<void> moveItem(IMItem item) {
         const std::vector<IMDChat> chats = TRY(from_.chats.chatsWithMessage(item.guid));
         item.guid = TRY(to_.messages.guidFor(item));
-        if (TRY(to_.messages.wasDeleted(item))) return dropFilesOf(item);
+        if (TRY(to_.messages.wasDeleted(item.guid))) return dropFilesOf(item);
         if (const auto known = TRY(to_.messages.changeItem(item.guid, [&](IMItem& old) { takeProgress(old, item); }))) {
             for (const std::string& transfer : known->fileTransferGUIDs) TRY(moveAttachment(transfer));
             return dropFilesOf(item);
@@ -74,28 +73,18 @@ private:
 
         for (const std::string& transfer : item.fileTransferGUIDs) TRY(moveAttachment(transfer));
         const IMItem stored = TRY(to_.messages.storeItem(item));
-        for (const IMDChat& chat : chats) TRY(to_.messages.addItem(stored, TRY(chatFor(item, chat))));
+        for (const IMDChat& chat : chats) TRY(to_.messages.addItem(stored, chat));
         return {};
-    }
-
-    // A message of somebody who is not in the user's own list of a group stands in the chat with him alone.
-    Result<IMDChat> chatFor(const IMItem& item, const IMDChat& seenBySender) {
-        const std::optional<IMDChat> known = TRY(to_.chats.chatWithGUID(seenBySender.guid));
-        if (known && (!known->isGroup() || newChats_.contains(known->guid) || !item.isMessage() ||
-                      item.handle.empty() || known->hasParticipant(item.handle)))
-            return *known;
-        const IMDChat alone = chatWithSender(item, seenBySender);
-        TRY(moveChat(alone));
-        return alone;
     }
 
     // False: by the real store's members it was not its sender's to make.
     Result<bool> changeGroup(const IMItem& change, const IMDChat& seenBySender) {
-        IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value_or(IMDChat());
+        IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value();
         if (!change.isFromMe() && !chat.hasParticipant(change.handle)) return false;
-        if (TRY(to_.messages.hasLaterChange(chat, change))) return true;
-        applyGroupChange(change, chat, seenBySender,
-                         [&](std::string_view address) { return address == chat.lastAddressedHandle; });
+        if (change.itemType == IMItem::Type::renaming && TRY(to_.messages.hasLaterName(chat, change))) return true;
+        const bool hadLeft = chat.hasLeft();
+        applyGroupChange(change, chat, [&](std::string_view address) { return address == chat.lastAddressedHandle; });
+        if (hadLeft && !chat.hasLeft()) chat.participants = seenBySender.participants;
         TRY(to_.chats.storeChat(chat));
         return true;
     }

@@ -115,9 +115,6 @@ CREATE TABLE deferred (
     letter BLOB DEFAULT NULL);
 )";
 
-// Empty: the user; "*": anybody, where only the GUID was told.
-constexpr const char* sendersOfDeleted = "ALTER TABLE deleted ADD COLUMN sender TEXT NOT NULL DEFAULT '*'";
-
 std::string partialIndex(const std::string& name, const std::string& column, const std::string& condition) {
     return "CREATE INDEX " + name + " ON message (" + column + ") WHERE " + condition + ";\n";
 }
@@ -129,8 +126,8 @@ std::span<const sql::Step> steps() {
         tables + partialIndex("unread", "rowID", unread) + partialIndex("unsent", "rowID", unsent) +
         partialIndex("undelivered", "rowID", undelivered) + partialIndex("failed", "dateSent", failed) +
         partialIndex("expiring", "rowID", expiring) + partialIndex("dirty", "rowID", dirty);
-    static const sql::Step steps[] = {
-        {first.c_str()}, {secondFile, "SELECT 1 FROM sqlite_master WHERE name = 'deferred'"}, {sendersOfDeleted}};
+    static const sql::Step steps[] = {{first.c_str()},
+                                      {secondFile, "SELECT 1 FROM sqlite_master WHERE name = 'deferred'"}};
     return steps;
 }
 

@@ -85,8 +85,8 @@ void Downloads::removeFiles(const IMFileTransfer& transfer) const {
 }
 
 void Downloads::wasLookedAt(const IMDChat& chat) {
-    if (chat.wasReportedAsJunk) return;
     (void)hub_.blocked.readContacts();
+    if (hub_.blocked.blocksGroup(chat.groupID)) return;
     for (const IMItem& message : orEmpty(hub_.store.messages.messagesWithFilesToAccept(chat)))
         if (!hub_.blocked.blocksAddress(message.handle))
             for (const std::string& transfer : message.fileTransferGUIDs)

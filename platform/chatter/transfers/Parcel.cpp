@@ -23,9 +23,9 @@ Dictionary flatTextsOf(const Dictionary& given) {
     return kept;
 }
 
-std::string fileNameFor(std::string_view name, std::string_view type) {
-    const std::string last = harmlessFileName(name.substr(name.rfind('/') + 1));
-    if (!last.empty() && last.size() <= NAME_MAX) return last;
+std::string harmlessFileName(std::string_view name, std::string_view type) {
+    const std::string last = withoutControlCharacters(toUtf8(toCodePoints(name.substr(name.rfind('/') + 1))));
+    if (!last.empty() && last != "." && last != ".." && last.size() <= NAME_MAX) return last;
     return Path("attachment").replace_extension(types::preferredExtension(type).value_or(""));
 }
 
@@ -33,7 +33,7 @@ std::string fileNameFor(std::string_view name, std::string_view type) {
 
 Parcel Parcel::describing(const IMFileTransfer& transfer) {
     return {.guid = properOrEmpty(transfer.guid),
-            .name = fileNameFor(transfer.path, transfer.typeIdentifier),
+            .name = harmlessFileName(transfer.path, transfer.typeIdentifier),
             .typeIdentifier = properOrEmpty(transfer.typeIdentifier),
             .mimeType = properOrEmpty(transfer.mimeType),
             .isSticker = transfer.isSticker,
@@ -50,7 +50,7 @@ bool Parcel::isProper() const {
 
 IMFileTransfer Parcel::transferIn(const Path& folder) const {
     IMFileTransfer transfer{
-        .path = folder / fileNameFor(name, typeIdentifier),
+        .path = folder / harmlessFileName(name, typeIdentifier),
         .typeIdentifier = properOrEmpty(typeIdentifier),
         .mimeType = properOrEmpty(mimeType),
         .size = static_cast<std::int64_t>(stored ? stored->size - ferrywright::tagSize : data.size()),

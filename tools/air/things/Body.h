@@ -32,8 +32,8 @@ public:
     struct Setting {
         std::string name;
         ether::DeviceID near;  // the device beside which it lies
-        // Runs a task as a program of that device: to enter things there as if its user had paired them earlier.
-        std::function<Result<void>(const std::function<Result<void>()>&)> asNearDevice;
+        // Enters things in that device's list, as if its user had paired them earlier.
+        std::function<Result<void>(const std::vector<bluetooth::PairedThing>&)> enterAsPaired;
         std::function<Result<ThingAccount>(const SignIn&)> signIn;  // waits for the account server
     };
     using LineHandler = std::function<Result<void>(Arguments words)>;  // the words behind the first

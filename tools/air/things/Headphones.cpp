@@ -52,7 +52,7 @@ public:
     }
 
     Result<void> start() override {
-        if (options_.paired) TRY(body_.setting.asNearDevice([this] { return enterAsPaired(); }));
+        if (options_.paired) TRY(body_.setting.enterAsPaired(pairedThings()));
         host_ = readFile(hostFile()).valueOr({});
         paired_ = options_.paired || options_.pairedElsewhere || !host_.empty();
         listener_.emplace(body_.queue, bluetooth::peripheralPort, [this](auto link) { accept(std::move(link)); });
@@ -67,11 +67,11 @@ private:
     bool needsSetup() const { return !paired_ && !options_.mismatched; }
     Path hostFile() const { return body_.device.folder / "paired"; }
 
-    Result<void> enterAsPaired() const {
+    std::vector<bluetooth::PairedThing> pairedThings() const {
+        std::vector<bluetooth::PairedThing> buds;
         for (std::uint8_t bud = 0; bud < build_.senders; ++bud)
-            TRY(bluetooth::PairedThings().add(
-                {identifierOfBud(bud), body_.name, body_.address, options_.product, options_.colour}));
-        return {};
+            buds.push_back({identifierOfBud(bud), body_.name, body_.address, options_.product, options_.colour});
+        return buds;
     }
 
     Result<void> moveLid(Lid lid) {

@@ -1,21 +1,13 @@
 #include "tools/air/things/ReadyDevice.h"
 
 #include "platform/log/Log.h"
-#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Json.h"
 #include "tools/cli/Terminal.h"
-#include "vuvidir/nearby/StoredKeys.h"
 
 namespace things {
 
 Result<void> ReadyDevice::start() {
-    Uuid owner;
-    const Bytes key = body_.device.random.bytes(nearby::sessionKeySize);
-    TRY(body_.setting.asNearDevice([&]() -> Result<void> {
-        owner = Uuid::parse(Facts().get(facts::bluetoothID)).value_or(Uuid());
-        return nearby::storePairing(Device::current(), body_.identifier, body_.name, key);
-    }));
-    TRY(nearby::storePairing(body_.device, owner, {}, key));
+    TRY(body_.setting.enterAsPaired({{.identifier = body_.identifier, .name = body_.name, .address = body_.address}}));
     body_.serveSessions();
     service_.activateWithCompletion([this](const Error& failure) {
         if (const Error error = failure ? failure : body_.advertise(bluetooth::Kind::nearbyInfo, description_).error())
