@@ -43,7 +43,7 @@ class SpeakerCard(CardTest):
         self.walk(("Location", "Turn On"), ("HomePickerUI", "Continue"), ("RoomPickerUI", "Choose Another Home"),
                   ("HomePickerUI", "Continue"), ("RoomPickerUI", "Continue"), ("PersonalRequests", "Turn On"),
                   ("Terms", "Agree"), ("ShareSettingsCombined", "Agree"))
-        self.wait_until_shown("page VexaAskMe")
+        self.phone.wait_for_log("Show Vexa ask me UI")  # it goes by itself
         self.walk(("DoneUI", "Done"))
         self.wait_until_no_card()
         saved = json.loads(files[0].read_text())
@@ -57,7 +57,7 @@ class SpeakerCard(CardTest):
         self.walk(("HomePickerUI", "Continue"), ("RoomPickerUI", "Continue"),
                   ("StereoPairEnable", "Use as a Stereo Pair"), ("StereoPairPicker", "Left"),
                   ("PersonalRequests", "Not Now"), ("Terms", "Agree"), ("ShareSettingsCombined", "Agree"))
-        self.wait_until_shown("page VexaWelcome")
+        wait_for(files[1].exists, "what the second speaker keeps")
         self.assertEqual(json.loads(files[1].read_text())["stereo"], "left")
         for secret in [*codes, saved["key"]]:
             self.assert_nowhere(secret, tap.output())
