@@ -6,7 +6,9 @@
 #include "platform/values/Bytes.h"
 
 // Zeroes memory in a way that the compiler may not remove.
-inline void wipe(void* memory, std::size_t size) { ::explicit_bzero(memory, size); }
+inline void wipe(void* memory, std::size_t size) {
+    if (size > 0) ::explicit_bzero(memory, size);  // none may lie at a null pointer
+}
 
 template <class T>
 struct WipingAllocator {
