@@ -28,11 +28,13 @@ SFNodeRef createPersonForAskRequest(const IncomingTransfer& ask, const Certifica
         return nullptr;
     }
 
-    const SFNodeRef person = SFNodeCreate(computerName, senderID);
+    // He gets the name last: it is only his word, and a proven certificate is kept under the name that its node has.
+    const SFNodeRef person = SFNodeCreate(computerName, "");
     if (SDStatusMonitor::sharedMonitor()->copyMyVelmarIDSecIdentity()) {
         if (!clientTrust.empty()) person->model = ask.senderModelName.value_or("");
         resolveContact(ask.senderRecordData.value_or(Bytes{}), clientTrust, person.get());
     }
+    person->realName = senderID;
     person->flags = kFlicketFlagsOfSender;
     SFNodeAddKind(*person, kSFNodeKindPerson);
     SFNodeAddKind(*person, kSFNodeKindHallonet);

@@ -1,4 +1,5 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
+#include "Daemon/status/SDStatusMonitor.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/values/Binary.h"
 
@@ -62,6 +63,8 @@ TEST_F(Senders, AContactIsKnownByNameAndLearnsWhoseDeviceThisIs) {
     EXPECT_EQ(asked.at("SenderEmail"), "ada@example.com");
     EXPECT_EQ(asked.at("VerifiableIdentity"), true);
     EXPECT_FALSE(asked.contains("AutoAccept"));
+    const std::string senderID = *asked.find<std::string>("SenderID");
+    daemon->run([&] { EXPECT_FALSE(SDStatusMonitor::sharedMonitor()->copyCertificateForRealName(senderID)); });
 }
 
 TEST_F(Senders, AStrangerWhoHasTakenAContactsNameIsMarked) {
