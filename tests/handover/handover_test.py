@@ -79,7 +79,8 @@ class Activities(Case):
 
         stored = phone.tool("keychain", "read", *GROUP, "--account", "kinhop-own-encryption-key", "--hex")
         key = plistlib.loads(bytes.fromhex(stored))["keyData"]
-        self.assertEqual(open_advertisement(key, wait_for(on_air)[0]), b"\0" + hashlib.sha256(b"first").digest()[:9])
+        opened = open_advertisement(key, wait_for(on_air)[0])
+        self.assertNotEqual(opened[1:], hashlib.sha256(b"first").digest()[:9])  # by which a former device could guess
         for device in phone, desk:
             self.assertEqual(files_with(device, key) + files_with(device, key.hex().encode()), [])
 
@@ -88,6 +89,7 @@ class Activities(Case):
         listing.wait_for_output("Phone has something open")
         phone.signal(CONVEYD, signal.SIGKILL)
         wait_for(lambda: int.from_bytes(on_air()[-1][1:3], "little") > 100, "a higher counter")
+        self.assertEqual(open_advertisement(key, on_air()[-1]), opened)
         self.assertEqual(self.take(), "first")
         self.assertEqual(desk.log().count(KEY_REQUEST), 1)
 

@@ -1,17 +1,9 @@
 #include "tools/handover/Activity.h"
 
-#include "platform/crypto/Digest.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/ManagedFacts.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
-#include "vuvidir/kinhop/SFActivityAdvertisement.h"
-
-Bytes advertisementPayloadOf(std::string_view text) {
-    Bytes digest = sha256(text);
-    digest.resize(SFActivityAdvertisementPayloadSize);
-    return digest;
-}
 
 Error activityReplacedError() { return {"com.velmar.handover", 1, "That activity is no longer open"}; }
 

@@ -4,8 +4,6 @@
 
 // What the commands agree on. An activity's payload is its text.
 
-Bytes advertisementPayloadOf(std::string_view text);  // the beginning of its SHA-256
-
 Error activityReplacedError();                // the answer to a request for other bytes
 bool isActivityReplaced(const Error& error);  // or its device may no longer hand over
 

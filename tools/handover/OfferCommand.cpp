@@ -19,7 +19,7 @@ constexpr std::size_t activitySizeMax = 512 << 10;  // well within what one mess
 struct OpenActivity final : SFActivityAdvertiserClient {
     void activityPayloadForAdvertisementPayload(Bytes wanted, std::optional<std::string>, std::optional<SFPeerDevice>,
                                                 PayloadReply reply) override {
-        if (text.empty() || wanted != advertisementPayloadOf(text)) return reply.fail(activityReplacedError());
+        if (wanted != advertisementPayload) return reply.fail(activityReplacedError());
         reply(Device::current().random.uuid(), toBytes(text), {});
     }
 
@@ -32,6 +32,7 @@ struct OpenActivity final : SFActivityAdvertiserClient {
     }
 
     std::string text;
+    std::optional<Bytes> advertisementPayload;  // while it is open; random, so it tells nothing
 };
 
 // The daemon advertises one activity, and would take the newer offer's word.
@@ -69,9 +70,10 @@ public:
 
 private:
     void advertise(std::string text, kondu::Reply<Error> done) {
+        std::optional<Bytes>& payload = activity_->advertisementPayload;
+        payload.reset();
+        if (!text.empty()) payload = program_.device.random.bytes(SFActivityAdvertisementPayloadSize);
         activity_->text = std::move(text);
-        const auto payload =
-            activity_->text.empty() ? std::nullopt : std::optional(advertisementPayloadOf(activity_->text));
         advertiser_.advertiseAdvertisementPayload(payload, options_, std::move(done));
     }
 
