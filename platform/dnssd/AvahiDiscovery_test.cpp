@@ -7,6 +7,7 @@
 #include <sys/ioctl.h>
 
 #include <cstring>
+#include <mutex>
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -91,11 +92,15 @@ class ThreadsWithClock final : public Engine, public SettableWallClock {
 public:
     void setBack(int seconds) {
         secondsBehind += seconds;
-        for (const Task& tell : observers_) tell();
+        std::unique_lock lock(mutex_);
+        const std::vector<Task> observers = observers_;
+        lock.unlock();
+        for (const Task& tell : observers) tell();
     }
 
     Date wallTime() const override { return threads_.wallTime().plusSeconds(-secondsBehind); }
     Subscription observeWallClock(Task wasSet) override {
+        const std::lock_guard lock(mutex_);
         observers_.push_back(std::move(wasSet));
         return {};
     }
@@ -112,6 +117,7 @@ public:
     bool wait(SemaphoreState& semaphore, Duration limit) override { return threads_.wait(semaphore, limit); }
 
 private:
+    std::mutex mutex_;
     std::vector<Task> observers_;
     ThreadEngine threads_;
 };
