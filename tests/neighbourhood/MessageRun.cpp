@@ -44,7 +44,9 @@ MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached)
             const Sent& sent = sent_.at(std::stoul(person.events().back().text));
             if (&person != &people_[sent.to] || eventsAbout(sent, Kind::message).size() > 1) return;
             if (sent.isPutOff) person.service(sent.topic).notNow(fromSeconds(dice_.below(20)));
-            if (sent.crashesItsReader) Program::current().exit(1);
+            if (!sent.crashesItsReader) return;
+            readerCrashes_.emplace(sent.to, world.engine.now());
+            Program::current().exit(1);
         });
     }
     misfortunes_.emplace(world, std::vector{facts::radioTopic});
@@ -165,7 +167,10 @@ void MessageRun::kill() {
         if (eventsAbout(sent, Kind::report).empty() && (whom < 6 || sent.from == one))
             sent.disturbed |= sent.fireAndForget || sent.deadline < world.engine.now() + restartLimit;
     if (whom < 6) return ether.kill();
-    if (whom < 9) return courierOf(*devices_[one]).kill();
+    if (whom < 9) {
+        courierKills_.emplace(one, world.engine.now());
+        return courierOf(*devices_[one]).kill();
+    }
 
     // A loss of power takes with it what has not reached the disk.
     courierOf(*devices_[one]).start();
@@ -219,8 +224,10 @@ std::vector<const MessageRun::Event*> MessageRun::eventsAbout(const Sent& sent, 
     return found;
 }
 
-bool MessageRun::wasNeverStored(const Sent& sent) const {
-    return misfortunes_->wasDiskTroubled(*devices_[sent.from], sent.time) && people_[sent.from].lives() > sent.life;
+bool MessageRun::mayBeForgotten(std::size_t device, Instant when) const {
+    const std::pair moment(device, when);
+    return misfortunes_->wasDiskTroubled(*devices_[device], when) ||
+           (readerCrashes_.contains(moment) && courierKills_.contains(moment));
 }
 
 void MessageRun::judge(std::size_t number) {
@@ -230,12 +237,10 @@ void MessageRun::judge(std::size_t number) {
                  std::to_string(sent.life) + " to " + devices_[sent.to]->name);
     const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt),
                given = eventsAbout(sent, Kind::message);
-    // What could not be stored comes again if the program dies.
     const auto mayComeAgain = [&](const std::vector<const Event*>& events, std::size_t device) {
-        return std::ranges::count_if(
-            events, [&](const Event* event) { return misfortunes_->wasDiskTroubled(*devices_[device], event->time); });
+        return std::ranges::count_if(events, [&](const Event* event) { return mayBeForgotten(device, event->time); });
     };
-    if (reports.empty() && wasNeverStored(sent)) return;
+    if (reports.empty() && mayBeForgotten(sent.from, sent.time) && people_[sent.from].lives() > sent.life) return;
     ASSERT_FALSE(reports.empty());
     EXPECT_LE(reports.size(), 1u + mayComeAgain(reports, sent.from));
     const Event& report = *reports[0];

@@ -48,8 +48,9 @@ private:
     void letSomeTasksRun();
     void mend();
 
-    // Its disk was full, and its sender has ended.
-    bool wasNeverStored(const Sent& sent) const;
+    // Whether what a program said or heard then is lost or comes again if the program dies: its disk was full, or its
+    // courierd died in the same moment.
+    bool mayBeForgotten(std::size_t device, Instant when) const;
     std::vector<const Event*> eventsAbout(const Sent& sent, Event::Kind kind);
     void judge(std::size_t number);
     void judgeOrder(std::size_t device);
@@ -62,5 +63,6 @@ private:
     std::vector<TestDevice*> devices_;
     std::deque<TestCorrespondent> people_;
     std::vector<Sent> sent_;
+    std::set<std::pair<std::size_t, Instant>> readerCrashes_, courierKills_;
     std::optional<Misfortunes> misfortunes_;
 };
