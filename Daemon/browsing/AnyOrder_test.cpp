@@ -148,7 +148,9 @@ private:
         }
         world.advance(15s);
         for (const auto& [place, list] : lists())
-            if (place.first != kSFBrowserKindFlicket && found.contains(place)) EXPECT_EQ(found.at(place), list);
+            if (place.first != kSFBrowserKindFlicket && found.contains(place)) {
+                EXPECT_EQ(found.at(place), list);
+            }
     }
 
     void addClient() {
