@@ -37,7 +37,9 @@ TEST(SecureText, NoUpdateForViewersHoldsItWheneverTheFieldBecomesSecure) {
         const Update sent = withoutSecureText(c.update, owners);
         viewers.apply(sent);
         EXPECT_EQ(recordFields::encode(sent).description().find("s3cre"), std::string::npos);
-        if (c.shown) EXPECT_EQ(viewers.find(2)->text(), c.shown);
+        if (c.shown) {
+            EXPECT_EQ(viewers.find(2)->text(), c.shown);
+        }
     }
 }
 

@@ -30,7 +30,9 @@ TEST_F(DatabaseFile, AnOlderFileMakesTheStepsThatItLacksAndANewerOneIsLeftAlone)
             const Path older = folder.path() / (std::to_string(made) + (isNumbered ? "n" : ""));
             if (made > 0) {
                 Database before = *Database::open(older, all.first(made));
-                if (!isNumbered) ASSERT_TRUE(before.run("PRAGMA user_version = 0"));
+                if (!isNumbered) {
+                    ASSERT_TRUE(before.run("PRAGMA user_version = 0"));
+                }
             }
             for (int twice = 0; twice < 2; ++twice) {
                 Database now = *Database::open(older, all);

@@ -88,7 +88,9 @@ private:
             place(key, 1);
             unlock(key.device);
             key.enabled = true;
-            if (!saysOn(key.device)) ASSERT_EQ(enable(key.device).error, Error());
+            if (!saysOn(key.device)) {
+                ASSERT_EQ(enable(key.device).error, Error());
+            }
         }
     }
 

@@ -46,7 +46,9 @@ TEST_F(Enabling, TakesFourMessagesOfOneSession) {
     const auto messages = takeMessages();
     EXPECT_THAT(typesOf(messages), ElementsAre(101, 102, 103, 104));
     for (const Carried& message : messages)
-        if (message.type < 200) EXPECT_EQ(message.wrapper.sessionID.get(), messages.front().wrapper.sessionID.get());
+        if (message.type < 200) {
+            EXPECT_EQ(message.wrapper.sessionID.get(), messages.front().wrapper.sessionID.get());
+        }
     EXPECT_TRUE(saysOn(watch));
     EXPECT_TRUE(holdsSecrets(watch));
     EXPECT_EQ(withKeys(desk, [&](auto& keys) { return keys.pairings.companionIDForWatchID(idOf(watch)); }),
@@ -357,7 +359,9 @@ TEST_F(Enabling, AWatchThatCannotDeleteItsSecretsAtOnceForgetsThemSoon) {
         }
         EXPECT_TRUE(holdsSecrets(watch));
         unlock(desk);
-        if (isEnabledAgain) EXPECT_EQ(enable(watch).error, Error());
+        if (isEnabledAgain) {
+            EXPECT_EQ(enable(watch).error, Error());
+        }
         world.advance(1min);
         EXPECT_EQ(holdsSecrets(watch), isEnabledAgain);
     }

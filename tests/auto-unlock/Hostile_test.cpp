@@ -234,7 +234,9 @@ TEST_F(Hostile, AFailureToDecryptOnlyEndsTheAttempt) {
         EXPECT_EQ(endOfAttempt().error, autoUnlockError(145, "Decryption failure"));
     }
     for (const Carried& frame : takeFrames())
-        if (frame.from == "Desk") EXPECT_EQ(frame.bytes[1], envelope::encryptedVersion);
+        if (frame.from == "Desk") {
+            EXPECT_EQ(frame.bytes[1], envelope::encryptedVersion);
+        }
     beginAttempt();
     expectFailure(127);
 }

@@ -305,7 +305,9 @@ void SeededRun::checkLibrary() {
 
     if (arrived.empty()) return;
     reached.insert(imported == arrived ? "imported" : "saved, but not imported");
-    if (plan_.disturbances.empty()) EXPECT_EQ(imported == arrived, plan_.library != Plan::Library::failing);
+    if (plan_.disturbances.empty()) {
+        EXPECT_EQ(imported == arrived, plan_.library != Plan::Library::failing);
+    }
 }
 
 // What is held once all have let go, and how one more send goes.

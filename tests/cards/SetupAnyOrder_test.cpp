@@ -91,8 +91,9 @@ public:
         }
         misfortunes_.endAll();
         if (!alert->hasEnded()) closeCard();
-        if (misfortunes_.counts["power cut"] == 0)
+        if (misfortunes_.counts["power cut"] == 0) {
             EXPECT_EQ(std::ranges::count(alert->events, "invalidated"), 1) << testing::PrintToString(alert->events);
+        }
         return succeeded;
     }
 

@@ -32,7 +32,9 @@ bool SetupCardWorld::isSetUp(const SimulatedThing& thing, std::string_view home,
 
 void SetupCardWorld::choose(std::string_view pickerPage, std::string_view row) {
     ASSERT_TRUE(waitFor(pickerPage));
-    if (!row.empty()) ASSERT_TRUE(screen.tap(row)) << screen.text();
+    if (!row.empty()) {
+        ASSERT_TRUE(screen.tap(row)) << screen.text();
+    }
     ASSERT_TRUE(screen.tap("chooseButton")) << screen.text();
 }
 

@@ -252,7 +252,9 @@ void ConversationRun::judge(const Said& said) {
     if (own.error == SendError::attachment) return void(++reached_["file failed"]);  // it is the user's to send again
     // One that has waited for 15 minutes is given up, and what is tried again may take three of them.
     if (own.error == SendError::timedOut && mendedAt_ - said.at > 12min) return void(++reached_["given up"]);
-    if (wasTaken) EXPECT_TRUE(own.isSent()) << own.description();
+    if (wasTaken) {
+        EXPECT_TRUE(own.isSent()) << own.description();
+    }
     if (!wasTaken && mayBeDeleted(*said.from, said.guid) && !wasToldAsSent) return;
     ++reached_[!wasTaken && !wasToldAsSent ? "never taken" : wasToldAsSent ? "told as sent" : "sent by itself"];
     reached_["fell back"] += own.has(messageFlag::downgraded);

@@ -46,8 +46,9 @@ public:
             notePermissions();
             world.advance(random_.below(3) ? 0s : 100ms * random_.below(80));
             checkCounters();
-            if (isForbidden(users_[0], facts::hotspotAllowed))
+            if (isForbidden(users_[0], facts::hotspotAllowed)) {
                 EXPECT_EQ(ether.advertisements(bluetooth::Kind::tetheringSource).size(), 0u);
+            }
         }
         calmDown();
         checkStandingOffers();
@@ -209,8 +210,9 @@ private:
                 const std::string heard = user.scanner->lastHeardOf(other.device);
                 const bool isNoise = heard.empty() ? user.device.log->contains("it is for default pair only")
                                                    : !heard.starts_with("text");
-                if (other.offerer && !isNoise)
+                if (other.offerer && !isNoise) {
                     EXPECT_EQ(heard, other.offerer->text()) << user.device.name << " hears " << other.device.name;
+                }
             }
     }
 

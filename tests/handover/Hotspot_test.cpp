@@ -125,7 +125,9 @@ TEST_F(Hotspot, TheUserCanTakeOverASwitchThatARequestHasTurnedOn) {
     BrowsingApp app(desk);
     for (const bool takesOver : {true, false}) {
         join(app);
-        if (takesOver) EXPECT_FALSE(setSwitch(phone, true));
+        if (takesOver) {
+            EXPECT_FALSE(setSwitch(phone, true));
+        }
         leave(desk);
         world.advance(10min);
         EXPECT_EQ(wifiStatus(phone).hotspotSwitch, takesOver);
@@ -204,7 +206,9 @@ TEST_F(Hotspot, OnlyASourceThatCanShareAnswers) {
         ASSERT_TRUE(phoneAnswers());
         phone.setFact(*fact, value);
         EXPECT_FALSE(phoneAnswers());
-        if (fact != &facts::bluetooth) EXPECT_EQ(*app.join(phone), Texts{"POSIX 45 (Tethering is not supported)"});
+        if (fact != &facts::bluetooth) {
+            EXPECT_EQ(*app.join(phone), Texts{"POSIX 45 (Tethering is not supported)"});
+        }
         phone.setFact(*fact, before);
     }
     app.program.kill();
@@ -321,7 +325,9 @@ TEST_F(Hotspot, MalformedAnswersAreErrors) {
             Bytes mutated = whole;
             mutated[place] ^= 0x81;
             if (const auto root = hotspot::unarchiveCredentials(mutated))
-                if (const auto info = hotspot::credentialsIn(*root)) EXPECT_GT(info->channel, 0) << place;
+                if (const auto info = hotspot::credentialsIn(*root)) {
+                    EXPECT_GT(info->channel, 0) << place;
+                }
         }
     });
 }

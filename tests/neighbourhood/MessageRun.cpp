@@ -271,12 +271,14 @@ void MessageRun::judge(std::size_t number) {
     if (!given.empty()) ++reached_[given[0]->context.fromServerStorage ? "from storage" : "at once"];
 
     const bool hadTime = sent.deadline > world.engine.now() && !misfortunes_->counts.contains("wrong clock");
-    if (sent.toBoth && report.text == "sent" && hadTime && !sent.fireAndForget && sent.queueOne.empty())
+    if (sent.toBoth && report.text == "sent" && hadTime && !sent.fireAndForget && sent.queueOne.empty()) {
         EXPECT_TRUE(
             std::ranges::count(people_[otherThan(sent.from, sent.to)].events(), sent.identifier, &Event::identifier));
+    }
     const bool isRead = given.size() >= sent.hearings();
-    if (!mayComeAgain(given, sent.to) && !mayComeAgain(reports, sent.from) && !mayComeAgain(receipts, sent.from))
+    if (!mayComeAgain(given, sent.to) && !mayComeAgain(reports, sent.from) && !mayComeAgain(receipts, sent.from)) {
         EXPECT_EQ(receipts.size(), sent.wantsReceipt && report.text == "sent" && isRead ? 1u : 0u);
+    }
     if (receipts.empty()) return;
     ++reached_["receipt"];
     EXPECT_LT(&report, receipts[0]);
@@ -322,9 +324,10 @@ std::vector<std::string> MessageRun::afterwards() {
     }
     for (TestCorrespondent& from : people_)
         for (const TestDevice* to : devices_)
-            if (to != &from.program.device)
+            if (to != &from.program.device) {
                 EXPECT_TRUE(from.send("from " + from.program.device.name, {from.destinationOf(*to)},
                                       {{QDNSendMessageOptionWantsClientAcknowledgementKey, true}}));
+            }
     Dictionary item = itemNamed("once more");
     item[kKeychainValueData] = toBytes("new");
     seen.push_back(formatText("the keychain answers %d", devices_[0]->run([&] { return KeychainItemAdd(item); })));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <set>
 
 #include "platform/testing/Misfortunes.h"
 #include "tests/neighbourhood/TestCorrespondent.h"

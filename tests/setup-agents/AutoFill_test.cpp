@@ -196,7 +196,9 @@ TEST(AutoFillEnds, EachIsToldOnceToTheBoxAndToTheHelpers) {
         EXPECT_EQ(world.phone.log->count(formatText("Session completed with error: OSStatus %d", each.error)),
                   each.error != 0);
         EXPECT_EQ(std::ranges::count(*bystander.events, "dismiss"), each.error == -6723 || each.error == -71160);
-        if (each.error != -6723) EXPECT_THAT(world.prompts(), IsEmpty());
+        if (each.error != -6723) {
+            EXPECT_THAT(world.prompts(), IsEmpty());
+        }
     }
 }
 

@@ -183,7 +183,9 @@ TEST(AnyOrder, TheWalletHoldsWhatItHasAcknowledgedAsIfNothingHadHappened) {
         }
         EXPECT_EQ(shownBy(run), shownBy(kind));
     }
-    if (seeds.enoughForAllEnds) EXPECT_EQ(ends.size(), 8u) << testing::PrintToString(ends);
+    if (seeds.enoughForAllEnds) {
+        EXPECT_EQ(ends.size(), 8u) << testing::PrintToString(ends);
+    }
 }
 
 TEST(AnyOrder, EachLinkIsRoutedOnceAndAnInactiveAppHoldsNothing) {
@@ -198,7 +200,9 @@ TEST(AnyOrder, EachLinkIsRoutedOnceAndAnInactiveAppHoldsNothing) {
         }
         ends.merge(run.ends);
     }
-    if (seeds.enoughForAllEnds) EXPECT_EQ(ends.size(), 4u) << testing::PrintToString(ends);
+    if (seeds.enoughForAllEnds) {
+        EXPECT_EQ(ends.size(), 4u) << testing::PrintToString(ends);
+    }
 }
 
 }  // namespace

@@ -73,7 +73,9 @@ TEST_F(Session, WhereBeamingIsForbiddenNothingIsAskedButWhatWasAcceptedArrives) 
         if (isAccepted) answer(device, "/Upload");
         world.advance(10s);
         EXPECT_EQ(events(), isAccepted ? "11 3 6 5 7 9" : "11 3 10");
-        if (!isAccepted) EXPECT_EQ(errorText(), "-1 POSIX 1");
+        if (!isAccepted) {
+            EXPECT_EQ(errorText(), "-1 POSIX 1");
+        }
 
         send(device.node, {makeFile("a")});
         EXPECT_EQ(events(), "10");

@@ -142,7 +142,9 @@ TEST_F(Postwright, WhatMayGoAsSMSOrMMS) {
         const std::string guid = add(c.message);
         const int before = c.refusal ? phone.log->count(c.refusal) : 0;
         EXPECT_EQ(routeOf(guid, 1), c.refusal ? Dictionary() : routed(guid));
-        if (c.refusal) EXPECT_EQ(phone.log->count(c.refusal), before + 1);
+        if (c.refusal) {
+            EXPECT_EQ(phone.log->count(c.refusal), before + 1);
+        }
     }
 }
 
