@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "Daemon/flicket-receive/TestReceiving.h"
 #include "Daemon/flicket-receive/TestWorkspace.h"
 #include "platform/crypto/Digest.h"
