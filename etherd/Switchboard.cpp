@@ -74,9 +74,9 @@ Result<void> Switchboard::greet(Member& member, ether::Hello hello) {
     if (member.device && device != *member.device) return protocolFault("a line speaks for one device only");
 
     dropWhatIsNoAddress(hello.device);
-    member.revision = hello.revision;
+    member.said = hello;
     for (const Member& other : members_)
-        if (!device.empty() && other.device == device && other.revision > hello.revision)
+        if (!device.empty() && other.device == device && other.said.revision > hello.revision)
             hello.device = neighbourhood.directory.layout().find(device)->info;
     if (member.device) return device.empty() ? Result<void>() : neighbourhood.directory.describe(hello);
 
@@ -91,6 +91,8 @@ void Switchboard::drop(std::list<Member>::iterator member) {
     const DeviceID device = member->device.value_or(DeviceID());
     members_.erase(member);
     if (!device.empty()) neighbourhood.directory.leave(device);
+    for (Member& other : members_)  // or what a copy of the device has said of itself would stay
+        if (!device.empty() && other.device == device) (void)greet(other, other.said);
     if (empty() && emptied_) emptied_();
 }
 

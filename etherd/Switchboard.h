@@ -23,7 +23,7 @@ private:
     struct Member {
         std::shared_ptr<ether::FrameStream> line;
         std::optional<DeviceID> device;  // from its hello on; empty for an onlooker
-        std::uint64_t revision = 0;      // of what it last said of the device
+        ether::Hello said;               // the last one
         std::map<std::pair<ServiceID, std::uint32_t>, Caller> callers;
     };
 

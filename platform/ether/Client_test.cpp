@@ -83,6 +83,16 @@ TEST_F(Clients, HaveAChannelEachOnALineThatClosesAfterTheLast) {
     EXPECT_FALSE(runs());
 }
 
+TEST_F(Clients, WhatACopyHasSaidOfItsDeviceGoesWithIt) {
+    TestDevice& own = addDevice("Own", {.account = "kim@example.com"});
+    const auto isOn = [&] { return layout().find(idOf(own))->info.bluetooth; };
+    TestDevice& copy = startCopy(own);
+    copy.setFact(facts::bluetooth, false);
+    EXPECT_FALSE(isOn());
+    copy.stop();
+    EXPECT_TRUE(isOn());
+}
+
 TEST_F(Clients, ConnectAgainEverMoreSlowlyAndQuicklyAfterASuccess) {
     addClient("a");
     events.clear();
