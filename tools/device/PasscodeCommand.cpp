@@ -6,5 +6,6 @@
 
 Result<void> passcodeCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    return setDevicePasscode(Device::current(), asText(TRY(readSecretLine("Passcode: "))));
+    return setDevicePasscode(Device::current(),
+                             asText(TRY(readSecretLine("New passcode, or an empty line for none: "))));
 }
