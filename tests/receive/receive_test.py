@@ -289,10 +289,9 @@ class Interruptions(unittest.TestCase):
                     sofa.stop()  # the launcher itself would wait longer after each crash
                     sofa.start()
 
-                    kept = sofa.kept()
-                    self.assertLessEqual(older.items(), kept.items())
                     whole = {**arrived, **older}.items()
-                    self.assertEqual([name for name in kept if (name, kept[name]) not in whole], [])
+                    wait_for(lambda: sofa.kept().items() <= whole, "only whole items")  # it still opens what is complete
+                    self.assertLessEqual(older.items(), sofa.kept().items())
                     self.assert_receives(sofa)
 
     def test_silent_askers_keep_nobody_out_and_a_killed_beam_lets_nobody_in(self):
