@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/passes/WalletPaymentTransaction.h"
 #include "platform/values/Result.h"
 
