@@ -45,6 +45,9 @@ class TwoMachines(BeamingTest):
         sender.wait_for_output("Sofa accepted.")
         return sender
 
+    def wait_for_arriving(self, file):
+        wait_for(lambda: any(self.downloads.glob(f"com.velmar.Flicket/*/Files/.*/*/{file}")), file)
+
     def assert_a_retry_works(self):
         self.assert_holds_only(self.downloads)
         self.assert_ends(self.accept(), 0, "^Done. Sofa has trip.mp4 ")
@@ -120,7 +123,7 @@ class Failures(TwoMachines):
         sender = self.desk.spawn("beam", "send", "--to", "Sofa", files[0].parent)
         self.receiver.wait_for_output("trip (folder, 94 MB). " + QUESTION)
         self.receiver.type("y\n")
-        wait_for(lambda: any(self.downloads.glob("com.velmar.Flicket/*/Files/.*/*/trip/*")), "the first file")
+        self.wait_for_arriving("trip/*")
         for file in files:
             file.rename(file.with_suffix(".old"))
         self.here.send_freely()
@@ -128,7 +131,14 @@ class Failures(TwoMachines):
         self.receiver.wait_for_output("25 % received")
 
     def test_a_file_becomes_smaller(self):
+        sender = self.ask(2 * MIB)
+        os.truncate(self.file, MIB)
+        self.receiver.type("y\n")
+        self.assert_ends(sender, 1, r"^Sofa (did not get|may have only a part of) trip\.mp4")  # reading has begun, or not
+        (self.downloads / "trip.mp4").unlink(missing_ok=True)
+
         sender = self.begin_long_upload()
+        self.wait_for_arriving("trip.mp4")
         os.truncate(self.file, MIB)
         self.here.send_freely()
         self.assert_ends(sender, 1, r"^Stopped at \d+ %\. trip\.mp4 became smaller while it was sent\.$")

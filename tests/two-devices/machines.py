@@ -80,7 +80,7 @@ class BeamingTest(unittest.TestCase):
 
     def assert_ends(self, process, status, words, limit=60):
         self.assertEqual(process.wait(limit), status, process.output())
-        self.assertRegex(process.output().splitlines()[-1], words)
+        self.assertRegex(process.output().splitlines()[-1], words, process.output())
 
     def assert_holds_only(self, downloads, *names):
         """No part of a transfer has stayed behind, however deep."""

@@ -100,8 +100,9 @@ void BatchSend::finish(const SFLeftOutItems& leftOut) {
         return end(formatText("%s has only a part of %s. %s could not be read: %s", receiver_, batch_.text(),
                               countText(leftOut.count, "item"), namesText(leftOut)),
                    Arrived::part);
-    // What left a folder before the daemon listed it is missed by nobody else.
-    if (const auto present = batch_.survey(); !present || present->entries < contents_.entries)
+    // What became less before the daemon read it is missed by nobody else.
+    const auto present = batch_.survey();
+    if (!present || present->entries < contents_.entries || present->bytes < contents_.bytes)
         return end(
             formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()),
             Arrived::part);
