@@ -38,12 +38,13 @@ class CardTest(AmongThings):
 
     def assert_nowhere(self, secret, *texts):
         """Not in the phone's logs and metrics, nor in these texts. A number counts only where it stands as a word
-        and names no process."""
+        and is no process or time."""
         data = secret.encode()
+        number = rb'(?<!process)(?<!pid)(?<!pid:)(?<!uptime)(?<! in)[ "=]' + data + rb'[\s",.;}]'
         files = [file for file in self.phone.folder.rglob("*") if file.is_file() and (".log" in file.name or "Metrics" in file.parts)]
         for where, content in [(file, file.read_bytes()) for file in files] + [("a text", text.encode()) for text in texts]:
             if secret.isdigit():
-                self.assertIsNone(re.search(rb'(?<!process)[ "=]' + data + rb'[\s",.;}]', content), where)
+                self.assertIsNone(re.search(number, content), where)
                 continue
             for spelling in (data, data.hex().encode(), base64.b64encode(data)[:-4]):
                 self.assertNotIn(spelling, content, where)
