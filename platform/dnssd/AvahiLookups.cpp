@@ -18,7 +18,7 @@ using namespace discovery;
 namespace {
 
 // How long a host's other addresses may lag behind its first.
-constexpr unsigned otherAddressesWaitMs = 100;
+constexpr unsigned otherAddressesWaitMs = 100, forgettingWaitMs = 200;
 constexpr std::size_t addressesMax = 16;
 // Longer than a responder refuses to repeat an answer, which may have gone out just before we began to listen.
 constexpr unsigned localQueryWaitMs = 600;
@@ -93,7 +93,9 @@ private:
 
     void askThisMachineSoon() {
         timeval when;
-        const auto due = [](AvahiTimeout*, void* self) { askThisMachine(static_cast<Browse*>(self)->type_); };
+        const auto due = [](AvahiTimeout*, void* self) {
+            askThisMachine(split(static_cast<Browse*>(self)->type_ + "local.", '.'), AVAHI_DNS_TYPE_PTR);
+        };
         const AvahiPoll* poll = responder_->poll();
         localQuery_ = poll->timeout_new(poll, avahi_elapse_time(&when, localQueryWaitMs, 0), due, this);
     }
@@ -119,33 +121,55 @@ public:
 
     ~Resolve() {
         std::lock_guard lock(*responder_);
-        if (timeout_) responder_->poll()->timeout_free(timeout_);
+        for (AvahiTimeout* timeout : {timeout_, anew_})
+            if (timeout) responder_->poll()->timeout_free(timeout);
         if (!responder_->server()) return;
         if (resolver_) avahi_s_service_resolver_free(resolver_);
         for (AvahiSRecordBrowser* browser : addressBrowsers_) avahi_s_record_browser_free(browser);
     }
 
     Result<void> start(const ServiceInstance& service, int interface) {
+        service_ = service;
         interface_ = interface;
-        const auto flags = static_cast<AvahiLookupFlags>(AVAHI_LOOKUP_USE_MULTICAST | AVAHI_LOOKUP_NO_ADDRESS);
-        resolver_ = avahi_s_service_resolver_new(responder_->server(), interface, AVAHI_PROTO_UNSPEC,
-                                                 service.name.c_str(), service.type.c_str(), service.domain.c_str(),
-                                                 AVAHI_PROTO_UNSPEC, flags, serviceFound, this);
-        return resolver_ ? Error{} : responder_->lastError();
+        return look();
     }
 
     const Outlet<Result<ResolvedService>> outlet;
 
 private:
+    Result<void> look() {
+        const auto flags = static_cast<AvahiLookupFlags>(AVAHI_LOOKUP_USE_MULTICAST | AVAHI_LOOKUP_NO_ADDRESS);
+        resolver_ = avahi_s_service_resolver_new(responder_->server(), interface_, AVAHI_PROTO_UNSPEC,
+                                                 service_.name.c_str(), service_.type.c_str(), service_.domain.c_str(),
+                                                 AVAHI_PROTO_UNSPEC, flags, serviceFound, this);
+        return resolver_ ? Error{} : responder_->lastError();
+    }
+
+    // Avahi would go on, but keep its distance from another device of this machine that already knows the answer.
+    // It forgets a question with the next packet that comes.
+    void lookAnew() {
+        avahi_s_service_resolver_free(std::exchange(resolver_, nullptr));
+        std::vector<std::string> name = split(withTrailingDot(service_.type) + withTrailingDot(service_.domain), '.');
+        name.insert(name.begin(), service_.name);
+        askThisMachine(name, AVAHI_DNS_TYPE_ANY);
+        timeval when;
+        avahi_elapse_time(&when, forgettingWaitMs, 0);
+        const auto due = [](AvahiTimeout*, void* context) {
+            auto& self = *static_cast<Resolve*>(context);
+            if (const auto begun = self.look(); !begun) self.outlet.send(begun.error());
+        };
+        const AvahiPoll* poll = responder_->poll();
+        anew_ ? poll->timeout_update(anew_, &when) : void(anew_ = poll->timeout_new(poll, &when, due, this));
+    }
+
     static void serviceFound(AvahiSServiceResolver*, AvahiIfIndex interface, AvahiProtocol, AvahiResolverEvent event,
                              const char*, const char*, const char*, const char* hostName, const AvahiAddress*,
                              std::uint16_t port, AvahiStringList* txt, AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<Resolve*>(context);
         AvahiServer* server = self.responder_->server();
         if (event == AVAHI_RESOLVER_FAILURE) {
-            // Avahi goes on looking after its own time-out.
-            if (avahi_server_errno(server) != AVAHI_ERR_TIMEOUT) self.outlet.send(self.responder_->lastError());
-            return;
+            if (avahi_server_errno(server) != AVAHI_ERR_TIMEOUT) return self.outlet.send(self.responder_->lastError());
+            return self.lookAnew();
         }
         if (self.found_) return;
         self.found_ = {withTrailingDot(hostName), port, toTxtRecord(txt), static_cast<unsigned>(interface), {}};
@@ -189,12 +213,13 @@ private:
 
     const std::shared_ptr<AvahiResponder> responder_;
     int interface_ = AVAHI_IF_UNSPEC;
+    ServiceInstance service_;
     AvahiSServiceResolver* resolver_ = nullptr;
     std::optional<ResolvedService> found_;
     std::vector<AvahiSRecordBrowser*> addressBrowsers_;
     std::size_t browsersEnded_ = 0;
     std::set<std::pair<bool, NetworkAddress>> addresses_;  // those that a cable leads to come first
-    AvahiTimeout* timeout_ = nullptr;
+    AvahiTimeout *timeout_ = nullptr, *anew_ = nullptr;
     bool answered_ = false;
 };
 

@@ -5,15 +5,14 @@
 
 #include "platform/values/Bytes.h"
 #include "platform/values/Descriptor.h"
-#include "platform/values/Text.h"
 
-void askThisMachine(std::string_view type) {
+void askThisMachine(const std::vector<std::string>& name, std::uint16_t recordType) {
     Bytes query{0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0};  // one question
-    for (const std::string& label : split(std::string(type) + "local.", '.')) {
+    for (const std::string& label : name) {
         query.push_back(static_cast<std::uint8_t>(label.size()));
         append(query, asBytes(label));
     }
-    appendBigEndian(query, AVAHI_DNS_TYPE_PTR, 2);
+    appendBigEndian(query, recordType, 2);
     appendBigEndian(query, AVAHI_DNS_CLASS_IN, 2);
 
     constexpr std::uint16_t multicastDNSPort = 5353;
