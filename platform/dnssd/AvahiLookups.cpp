@@ -18,10 +18,12 @@ using namespace discovery;
 namespace {
 
 // How long a host's other addresses may lag behind its first.
-constexpr unsigned otherAddressesWaitMs = 100, forgettingWaitMs = 200;
+constexpr unsigned otherAddressesWaitMs = 100;
 constexpr std::size_t addressesMax = 16;
 // Longer than a responder refuses to repeat an answer, which may have gone out just before we began to listen.
 constexpr unsigned localQueryWaitMs = 600;
+// Between our question and Avahi's next, for which it has to have seen a packet.
+constexpr unsigned lookAnewWaitMs = 200;
 
 TxtRecord toTxtRecord(const AvahiStringList* list) {
     std::vector<std::string> items;
@@ -145,17 +147,18 @@ private:
         return resolver_ ? Error{} : responder_->lastError();
     }
 
-    // Avahi would go on, but keep its distance from another device of this machine that already knows the answer.
-    // It forgets a question with the next packet that comes.
+    // Avahi would go on, but keep its distance from another device of this machine that knows the answer already. It
+    // forgets how often it has asked only with the next packet that comes.
     void lookAnew() {
         avahi_s_service_resolver_free(std::exchange(resolver_, nullptr));
         std::vector<std::string> name = split(withTrailingDot(service_.type) + withTrailingDot(service_.domain), '.');
         name.insert(name.begin(), service_.name);
         askThisMachine(name, AVAHI_DNS_TYPE_ANY);
         timeval when;
-        avahi_elapse_time(&when, forgettingWaitMs, 0);
+        avahi_elapse_time(&when, lookAnewWaitMs, 0);
         const auto due = [](AvahiTimeout*, void* context) {
             auto& self = *static_cast<Resolve*>(context);
+            if (!self.responder_->server()) return;  // its end is told otherwise
             if (const auto begun = self.look(); !begun) self.outlet.send(begun.error());
         };
         const AvahiPoll* poll = responder_->poll();
