@@ -48,7 +48,7 @@ Bytes dnsName(std::string_view name) {
     return encoded;
 }
 
-enum RecordType { alias = 5, pointer = 12 };
+enum RecordType { address = 1, alias = 5, pointer = 12, text = 16, server = 33 };
 
 void appendRecord(Bytes& packet, std::string_view name, RecordType type, const Bytes& target) {
     append(packet, dnsName(name));
@@ -68,11 +68,15 @@ void multicast(const Bytes& packet) {
     ASSERT_GT(sendto(out.get(), packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
 }
 
-// Tells the network, as anybody can, that one name leads to another.
-void announce(std::string_view name, RecordType type, std::string_view target) {
+// Tells the network, as anybody can.
+void announce(std::string_view name, RecordType type, const Bytes& data) {
     Bytes packet = *fromHex("000084000000000100000000");  // a response with one answer
-    appendRecord(packet, name, type, dnsName(target));
+    appendRecord(packet, name, type, data);
     multicast(packet);
+}
+
+void announce(std::string_view name, RecordType type, std::string_view target) {
+    announce(name, type, dnsName(target));
 }
 
 // As another device of this machine does that knows the sofa already.
@@ -287,6 +291,25 @@ TEST_F(Avahi, FindsOnlyWhatItBrowsesForAndSurvivesALoopOfAliases) {
     for (const auto name : {"a._smb._tcp.local.", "b._flicket._tcp.example.com.", "c._FLICKET._tcp.local."})
         announce(services, pointer, name);
     EXPECT_EQ(sender.next(), "+c|_flicket._tcp.local.");
+}
+
+TEST_F(Avahi, WaitsForAHostWhoseAddressComesLate) {
+    ResolvedService resolved;
+    sender.run([&] {
+        sender.lookups.push_back(*ServiceDiscovery::current()->resolve({"Attic", sofa.type, sofa.domain}, allInterfaces,
+                                                                       [&](const Result<ResolvedService>& answer) {
+                                                                           resolved = *answer;
+                                                                           sender.note("resolved");
+                                                                       }));
+    });
+    Bytes where{0, 0, 0, 0, 0, 80};  // priority, weight and port
+    append(where, dnsName("attic.local."));
+    announce("Attic._flicket._tcp.local.", text, Bytes{0});
+    announce("Attic._flicket._tcp.local.", server, where);
+    EXPECT_FALSE(sender.noted.wait(1500ms));
+    announce("attic.local.", address, Bytes{127, 0, 0, 9});
+    ASSERT_EQ(sender.next(), "resolved");
+    EXPECT_EQ(resolved.addresses, (std::vector<NetworkAddress>{{"127.0.0.9", 80, ""}}));
 }
 
 TEST_F(Avahi, FindsEachBrowsableDomainOnceAndNoMoreThanItMayHold) {

@@ -19,6 +19,8 @@ namespace {
 
 // How long a host's other addresses may lag behind its first.
 constexpr unsigned otherAddressesWaitMs = 100;
+// And that first one, after Avahi has said that this is all for now: it does so after a second, and goes on asking.
+constexpr unsigned firstAddressWaitMs = 2000;
 constexpr std::size_t addressesMax = 16;
 // Longer than a responder refuses to repeat an answer, which may have gone out just before we began to listen.
 constexpr unsigned localQueryWaitMs = 600;
@@ -190,19 +192,20 @@ private:
                             AvahiRecord* record, AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<Resolve*>(context);
         if (event == AVAHI_BROWSER_NEW) {
+            if (self.addresses_.empty()) self.answerIn(otherAddressesWaitMs);
             self.addresses_.emplace(isWireless(interface), toNetworkAddress(*record, self.found_->port, interface));
-            self.answerSoon();
         }
         const bool ended = event == AVAHI_BROWSER_ALL_FOR_NOW || event == AVAHI_BROWSER_FAILURE;
-        if (ended && ++self.browsersEnded_ == self.addressBrowsers_.size()) self.answer();
+        if (ended && ++self.browsersEnded_ == self.addressBrowsers_.size())
+            self.addresses_.empty() ? self.answerIn(firstAddressWaitMs) : self.answer();
     }
 
-    void answerSoon() {
-        if (timeout_) return;
+    void answerIn(unsigned ms) {
         timeval when;
+        avahi_elapse_time(&when, ms, 0);
         const auto due = [](AvahiTimeout*, void* self) { static_cast<Resolve*>(self)->answer(); };
         const AvahiPoll* poll = responder_->poll();
-        timeout_ = poll->timeout_new(poll, avahi_elapse_time(&when, otherAddressesWaitMs, 0), due, this);
+        timeout_ ? poll->timeout_update(timeout_, &when) : void(timeout_ = poll->timeout_new(poll, &when, due, this));
     }
 
     void answer() {

@@ -207,13 +207,17 @@ class DiscOwner(http.server.BaseHTTPRequestHandler):
         pass
 
 
+class DiscServer(http.server.ThreadingHTTPServer):
+    address_family = socket.AF_INET6  # and IPv4: on a busy machine only one of the addresses may be known in time
+
+
 class Discs(BrowsingTest):
     OPENED = (200, {"askID": "17"})
     STATUS = "GET /disc-ask-status?askID=17"
 
     def setUp(self):
         super().setUp()
-        self.owner = self.enterContext(http.server.ThreadingHTTPServer(("", 0), DiscOwner))
+        self.owner = self.enterContext(DiscServer(("::", 0), DiscOwner))
         threading.Thread(target=self.owner.serve_forever).start()
         self.addCleanup(self.owner.shutdown)
 
