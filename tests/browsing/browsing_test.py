@@ -248,7 +248,10 @@ class Discs(BrowsingTest):
         self.share(1, "office.example")
         for replies in [(409, b"")], [(500, b"")], [(200, b"no list")], [self.OPENED, (200, {"askStatus": "accepted"})]:
             with self.subTest(replies):
-                self.ask(*replies, domain="office.example").wait_for_output("state 7")
+                asker = self.ask(*replies, domain="office.example")
+                asker.wait_for_output("state 7")
+                asker.terminate()  # the more there are who know the disc, the longer does the next one wait for an answer
+                asker.finish()
 
         asker = self.ask(self.OPENED, domain="office.example")
         self.assertEqual(self.owner.requests.get(timeout=LIMIT)[0], self.STATUS)
