@@ -51,7 +51,8 @@ class Services(unittest.TestCase):
         services = [name for manifest in built_manifests() for name in manifest.get("Services", [])]
         self.assertGreater(len(services), 30)
         self.assertGreater(len(methods()), 300)
-        with Device("Tablet", manifests=clients, device_class="tablet") as tablet:
+        facts = {"account": "ann@example.com"}  # without one courierd ends whenever it is idle
+        with Device("Tablet", manifests=clients, facts=facts, device_class="tablet") as tablet:
             for service in services:
                 self.lives_on(tablet, service, "plain", [(name, []) for name in methods()])
                 if not self.lives_on(tablet, service, "entitled"):
