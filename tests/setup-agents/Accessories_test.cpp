@@ -87,6 +87,26 @@ TEST_F(Accessories, NewEarbudsGetOneCardForEachOpeningOfTheirLid) {
     EXPECT_TRUE(card.userInfo.get("autoStart", false));
 }
 
+TEST_F(Accessories, BudsThatTellOfTheirLidOneAfterTheOtherStillGetOneCardForEachOpening) {
+    TestThing buds[] = {addThingBeside(phone, Kind::accessory, {}), addThingBeside(phone, Kind::accessory, {})};
+    const auto cardsAfter = [&](int bud, bool closed, int openings) {
+        buds[bud].say({{"setup", true},
+                       {"bdAddr", Bytes(6, 1)},
+                       {"counterpart", buds[1 - bud].identifier},
+                       {"lc", closed ? 1 : 0},
+                       {"locP", openings},
+                       {"locS", openings}});
+        return cardsAfterSightings();
+    };
+    EXPECT_EQ(cardsAfter(0, false, 1), Texts{pairingCard});
+    EXPECT_EQ(cardsAfter(1, false, 1), Texts{});
+    EXPECT_EQ(cardsAfter(0, true, 1), Texts{});
+    EXPECT_EQ(cardsAfter(1, true, 1), Texts{});
+    EXPECT_EQ(cardsAfter(0, false, 2), Texts{});
+    EXPECT_EQ(cardsAfter(1, false, 2), Texts{pairingCard});
+    EXPECT_EQ(cardsAfterSightings(), Texts{});
+}
+
 TEST_F(Accessories, TheCardFollowsFromWhatTheBudsSayAndFromTheLock) {
     struct Case {
         const char* name;

@@ -109,7 +109,8 @@ void SDProximityPairingAgent::deviceSighted(const SFDevice& device, std::uint32_
     update();  // the screen may be off before its notification has come
     if (!deviceDiscovery_) return;
     devices_[device.identifier] = device;
-    if (!rearmIfTriggered(device) && !cardRefusal(cardMask::headphones, cards_.showing())) {
+    if (!rearmIfTriggered(device) && !eitherSaysClosed(device) &&
+        !cardRefusal(cardMask::headphones, cards_.showing())) {
         if (!device.needsSetup)
             considerStatus(device);
         else if (preferences_.autoPairEnabled)
@@ -145,6 +146,12 @@ bool SDProximityPairingAgent::rearmIfTriggered(const SFDevice& device) {
     return true;
 }
 
+// The buds tell of their lid one after the other.
+bool SDProximityPairingAgent::eitherSaysClosed(const SFDevice& device) const {
+    const auto counterpart = devices_.find(device.bleDevice.counterpartIdentifier().value_or(device.identifier));
+    return lidIsClosed(device) || (counterpart != devices_.end() && lidIsClosed(counterpart->second));
+}
+
 std::optional<int> SDProximityPairingAgent::reachedThreshold(const SFDevice& device, int preferred,
                                                              SDNearbyAgent::ProximityType type, bool hurries) {
     const int threshold =
@@ -156,7 +163,7 @@ std::optional<int> SDProximityPairingAgent::reachedThreshold(const SFDevice& dev
 }
 
 void SDProximityPairingAgent::considerPairing(const SFDevice& device) {
-    if (headsetStatusOf(device) & headphones::busy || lidIsClosed(device)) return;
+    if (headsetStatusOf(device) & headphones::busy) return;
     const auto threshold = reachedThreshold(device, preferences_.autoPairRSSI, SDNearbyAgent::ProximityType::pairing,
                                             preferences_.fastScanPair);
     if (!threshold) return;
@@ -172,7 +179,7 @@ void SDProximityPairingAgent::considerStatus(const SFDevice& device) {
     const SFHeadphoneProduct* product = headphones::productWithModel(device.model);
     if (!preferences_.autoStatusEnabled || !product || !product->isEarbuds) return;
     if (!device.paired && !preferences_.autoStatusUnpaired) return;
-    if (lidIsClosed(device) || !(isMismatched(device) || liesInOpenCase(device))) return;
+    if (!isMismatched(device) && !liesInOpenCase(device)) return;
     const auto threshold =
         reachedThreshold(device, preferences_.autoStatusRSSI, SDNearbyAgent::ProximityType::status,
                          preferences_.fastScanStatusOthers || (preferences_.fastScanStatusMine && device.paired));

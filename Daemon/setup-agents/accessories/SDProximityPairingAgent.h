@@ -37,6 +37,7 @@ private:
 
     void deviceSighted(const SFDevice& device, std::uint32_t changes);
     bool rearmIfTriggered(const SFDevice& device);  // answers whether it was triggered
+    bool eitherSaysClosed(const SFDevice& device) const;
     void considerPairing(const SFDevice& device);
     void considerStatus(const SFDevice& device);
     // The threshold that the device's signal has reached. If it has not, `hurries` opens a fast scan.
