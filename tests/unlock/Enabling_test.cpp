@@ -79,7 +79,7 @@ TEST_F(Enabling, AFailureTurnsAWorkingUnlockOff) {
         {"phone without passcode",
          withPhone([&] { phone.setPasscode(""); }, [&] { phone.setPasscode("new"); }),
          108,
-         {1002, 101}},
+         {2, 1002, 101}},
         {"phone that never had one",
          withPhone([&] { phone.becomeNew(); }, [&] { phone.setPasscode("new"); }),
          108,

@@ -136,13 +136,6 @@ TEST_F(Unlocking, APhoneThatIsLockedAgainMakesNoToken) {
     EXPECT_TRUE(cycle());
 }
 
-TEST_F(Unlocking, APhoneWithoutPasscodeStopsBeingAKey) {
-    phone.setPasscode("");
-    EXPECT_FALSE(cycle());
-    expectBothOff();
-    EXPECT_FALSE(exists(phone.keyFile()));
-}
-
 TEST_F(Unlocking, AReplayOpensNothingAndStartsNothing) {
     ASSERT_TRUE(cycle());
     const auto recorded = takeMessages();
@@ -291,9 +284,14 @@ TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
 }
 
 TEST_F(Unlocking, APhoneWithoutAPasscodeIsNoKey) {
-    phone.becomeNew();
-    EXPECT_FALSE(cycle());
-    expectBothOff();
+    for (const char* next : {"", "its finder's"}) {
+        phone.setPasscode("");
+        phone.setPasscode(next);
+        EXPECT_FALSE(cycle());
+        expectBothOff();
+        phone.setPasscode("mine");
+        enable();
+    }
 }
 
 TEST_F(Unlocking, TheWatchReportsEachLockingOnce) {

@@ -123,6 +123,8 @@ void SDUnlockKeyManager::syncUnlockEnabled(bool enabledOnWatch) {
 void SDUnlockKeyManager::keyBagLockStateChange() {
     paired_unlock_log.notice("Keybag state changed %d", monitor->deviceKeyBagState());
     transfer_.keyBagLockStateChange();
+    // Whoever sets the next passcode may be somebody else.
+    if (monitor->deviceKeyBagDisabled() && unlockEnabled()) return disableUnlockWithDevice([](auto&&...) {});
     if (monitor->deviceKeyBagUnlocked()) unlock_.keyBagDidUnlock();
 }
 
