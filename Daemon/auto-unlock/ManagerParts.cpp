@@ -99,9 +99,12 @@ void SDAutoUnlockSessionManager::Parts::handleLockStateChanged(bool unlocked) {
     disableIfPasscodeIsGone();
 }
 
-// The watches forget their secrets, and no longer advertise for this computer.
+// The watches forget their secrets, and no longer advertise for this computer. So does a watch itself: whoever gives it
+// the next passcode may be somebody else.
 void SDAutoUnlockSessionManager::Parts::disableIfPasscodeIsGone() {
-    if (context->role != AutoUnlockRole::lock || DeviceLock().hasPasscode().valueOr(true)) return;
+    if (DeviceLock().hasPasscode().valueOr(true)) return;
+    if (context->role == AutoUnlockRole::key) context->keys->deleteEscrowSecretForAllDevices();
+    if (context->role != AutoUnlockRole::lock) return;
     if (context->keys->pairings.allPairedWatchDeviceIDs().empty()) return;
     auto_unlock_log.notice("Passcode removed, disabling Auto Unlock");
     context->keys->disablePairingForAllKeyDevices();

@@ -151,17 +151,17 @@ TEST_F(Enabling, CanBeUndoneForAWatchThatIsNotListed) {
     }
 }
 
-TEST_F(Enabling, EndsWithTheComputersPasscodeAlsoWhileItsDaemonIsAway) {
-    for (const bool isRunning : {true, false}) {
-        SCOPED_TRACE(isRunning);
+TEST_F(Enabling, EndsWithEitherPasscodeAlsoWhileTheDaemonIsAway) {
+    for (const auto& [device, isRunning] : {std::pair(&desk, true), {&desk, false}, {&watch, true}, {&watch, false}}) {
+        SCOPED_TRACE(device->name + (isRunning ? "" : ", conveyd away"));
         ASSERT_EQ(enable(watch).error, Error());
-        if (!isRunning) conveydOf(desk).kill();
-        desk.run([] { *DeviceLock().setPasscode({}, 1); });
-        if (!isRunning) restartConveyd(desk);
+        if (!isRunning) conveydOf(*device).kill();
+        device->run([] { *DeviceLock().setPasscode({}, 1); });
+        if (!isRunning) restartConveyd(*device);
         world.advance(30s);
+        device->run([] { *DeviceLock().setPasscode(asBytes(passcode), 1); });
         EXPECT_FALSE(saysOn(watch));
         EXPECT_FALSE(holdsSecrets(watch));
-        desk.run([] { *DeviceLock().setPasscode(asBytes(passcode), 1); });
     }
 }
 
