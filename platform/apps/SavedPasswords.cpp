@@ -11,23 +11,24 @@ Error errorOfKeychain(KeychainStatus status) {
 }  // namespace
 
 Result<void> savePassword(const std::string& site, const std::string& user, std::string_view password) {
-    for (int number = 1;; ++number) {
-        Dictionary query{{kKeychainClass, kKeychainClassGenericPassword},
-                         {kKeychainAttrAccessGroup, kSavedPasswordsAccessGroup},
-                         {kKeychainAttrService, site},
-                         {kKeychainAttrAccount, number == 1 ? user : user + " " + std::to_string(number)}};
-        Dictionary item = query;
-        item.merge({{kKeychainAttrLabel, user},
+    Dictionary item{{kKeychainClass, kKeychainClassGenericPassword},
+                    {kKeychainAttrAccessGroup, kSavedPasswordsAccessGroup},
+                    {kKeychainAttrService, site},
+                    {kKeychainAttrLabel, user},
                     {kKeychainAttrAccessible, kKeychainAttrAccessibleWhenUnlocked},
-                    {kKeychainValueData, toBytes(password)}});
-        KeychainStatus status = KeychainItemAdd(item);
-        if (status == kKeychainDuplicateItem) {
-            query[kKeychainReturnData] = true;
-            Value saved;
-            status = KeychainItemCopyMatching(query, &saved);
-            if (status == kKeychainSuccess && saved != item.at(kKeychainValueData)) continue;
-        }
-        return errorOfKeychain(status);
+                    {kKeychainValueData, toBytes(password)}};
+    for (int number = 1;; ++number) {
+        item[kKeychainAttrAccount] = number == 1 ? user : user + " " + std::to_string(number);
+        const Dictionary anyOfThatName{{kKeychainClass, kKeychainClassGenericPassword},
+                                       {kKeychainAttrService, site},
+                                       {kKeychainAttrAccount, item.at(kKeychainAttrAccount)},
+                                       {kKeychainAttrSynchronizable, kKeychainAttrSynchronizableAny},
+                                       {kKeychainReturnData, true}};
+        Value saved;
+        KeychainStatus status = KeychainItemCopyMatching(anyOfThatName, &saved);
+        if (status == kKeychainSuccess && saved != item.at(kKeychainValueData)) continue;
+        if (status == kKeychainItemNotFound) status = KeychainItemAdd(item);
+        if (status != kKeychainDuplicateItem) return errorOfKeychain(status);
     }
 }
 

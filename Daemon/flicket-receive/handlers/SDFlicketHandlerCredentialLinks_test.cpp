@@ -48,6 +48,16 @@ TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
     receive({linkFor("two", key), linkFor("one", key)}, fromSettings);
     EXPECT_EQ(removals.size(), 2u);
     EXPECT_EQ(saved(), (Texts{"ann=one", "ann 2=two"}));
+
+    KeychainItems keychain(phone.device);
+    keychain.remove({{kKeychainAttrService, "example.org"}});
+    keychain.add({{kKeychainClass, kKeychainClassGenericPassword},
+                  {kKeychainAttrService, "example.org"},
+                  {kKeychainAttrAccount, "ann"},
+                  {kKeychainAttrSynchronizable, true},
+                  {kKeychainValueData, toBytes("the user's own")}});
+    receive({linkFor("three", key)}, fromSettings);
+    EXPECT_EQ(saved(), Texts{"ann 2=three"});
 }
 
 TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsIsNotTaken) {
