@@ -157,6 +157,14 @@ class Accounts(Beamers):
         receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         link = f"SharablePassword://ann:{SECRET}@example.org"
         words = "beam", "send", "--as", "com.velmar.Preferences", "--to"
+        declining = start_receiving(bob)
+        declining.type("n\n")
+        self.assertIn("Bob did not accept a password for example.org, but can read what was asked about.",
+                      self.desk.run(*words, "Bob", "-", input=link, check=False).stderr)
+        declining.send_signal(signal.SIGINT)
+        declining.finish()
+
+        receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         sent = self.desk.run(*words, "Bob", "-", input=link)
         receivers[0].wait_for_output("wants to send you a password for example.org.")
         receivers[0].wait_for_output("Done. Saved in the keychain.")

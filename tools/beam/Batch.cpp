@@ -102,6 +102,8 @@ std::string linkText(const std::string& link) {
     return password ? "a password for " + password->displayName : "a password";
 }
 
+bool Batch::hasPassword() const { return std::ranges::any_of(links, isPasswordLink); }
+
 Array Batch::urls() const {
     Array all = toArray(links);
     for (const Path& file : files) all.push_back(fileURLForPath(file));

@@ -13,6 +13,7 @@ struct Batch {
     std::vector<Path> files;  // absolute; also folders
     std::vector<std::string> links;
 
+    bool hasPassword() const;
     Array urls() const;
     std::string text() const;  // "trip.mp4", "3 items", "2 links"
     // Fails for an item that cannot be sent. What cannot be sent inside a folder is not counted: the daemon leaves it

@@ -75,7 +75,8 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
         case kSFOperationEventCancelled:
             return end(acceptedAt_ ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.",
                                                 progress_.percent())
-                                   : formatText("%s did not accept %s.", receiver_, offered_.text()));
+                                   : formatText("%s did not accept %s%s.", receiver_, offered_.text(),
+                                                batch_.hasPassword() ? ", but can read what was asked about" : ""));
         case kSFOperationEventErrorOccurred:
             return end(failureText(unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{})));
         default: return;
@@ -92,7 +93,8 @@ void BatchSend::tellOfConversions(const Dictionary& results) {
 
 void BatchSend::tellOfOffer() {
     if (!std::exchange(toldOfOffer_, true))
-        Terminal::current()->print(formatText("Asking %s to accept %s.", receiver_, offerText()));
+        Terminal::current()->print(formatText("Asking %s to accept %s.%s", receiver_, offerText(),
+                                              batch_.hasPassword() ? " Passwords go along with the question." : ""));
 }
 
 void BatchSend::finish(const SFLeftOutItems& leftOut) {
@@ -129,7 +131,7 @@ std::string BatchSend::failureText(const Error& error) const {
                                      : error.text);
     }
     if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
-    if (!askedAt_ && std::ranges::any_of(batch_.links, isPasswordLink))
+    if (!askedAt_ && batch_.hasPassword())
         return formatText("%s did not get %s. A password goes only to a contact, and only --as com.velmar.Preferences.",
                           receiver_, batch_.text());
     return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);
