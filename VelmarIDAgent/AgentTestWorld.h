@@ -28,8 +28,7 @@ struct AgentTestWorld : testing::Test {
         *directory.set(*AccountHolder::with(ann, {}, {}), password);
         *directory.set(*AccountHolder::with(bob, {}, {bobsNumber}), password);
         serve(authority);
-        *bag.setServerUrl("https://accounts");
-        *bag.setAnchorPem(authority.anchor.pem());
+        *bag.setServer(server);
         daemon = &installConveyd(phone, {addAccountAgentRows});
         world.settle();
     }
@@ -66,7 +65,7 @@ struct AgentTestWorld : testing::Test {
 
     // The agent has begun on the account when this returns.
     void signIn(const std::string& name) {
-        phone.run([&] { *signInAccount(name, password); });
+        phone.run([&] { *signInAccount(name, password, server); });
         world.advance(15s);
     }
     void becomeAllGood() {
@@ -101,6 +100,7 @@ struct AgentTestWorld : testing::Test {
     TestDevice &phone = world.addDevice("phone"), &home = world.addDevice("accounts");
     const AccountServerBag bag{phone.device};
     const AccountAuthority authority = AccountAuthority::found(world.engine.wallTime());
+    const AccountServerAddress server{"https://accounts", authority.anchor.pem()};
     const AccountDirectory directory{home.device};
     const AnswerScript script{home.folder};
     TestProgram* daemon;

@@ -185,6 +185,15 @@ TEST_F(AgentVerify, AChangeOfAccountThatFailsAnywhereLeavesTheFormerOne) {
     EXPECT_EQ(accounts.primaryAccount()->username, bob);
 }
 
+TEST_F(AgentVerify, AMistypedPasswordNamesNoServer) {
+    const AccountServerAddress other{"https://other", ""};
+    *bag.setServer(other);
+    EXPECT_FALSE(phone.run([&] { return signInAccount(ann, "wrong", server); }));
+    EXPECT_EQ(bag.server(), other);
+    phone.run([&] { *signInAccount(ann, password, server); });
+    EXPECT_EQ(bag.server(), server);
+}
+
 TEST_F(AgentVerify, SigningInAgainAfterANewPasswordTakesEffectAtOnce) {
     becomeAllGood();
     *directory.set(*AccountHolder::with(ann, {}, {"+15550100009"}), "another");
@@ -364,9 +373,9 @@ TEST_F(AgentVerify, DestroysAKeyOnlyWhenItIsReallyWrong) {
         return account().identity == identity &&
                Keychain(phone.device).privateKey(identity.privateKeyPersistentReference);
     };
-    *bag.setAnchorPem("damaged");
+    *bag.setServer({server.url, "damaged"});
     EXPECT_TRUE(survives());
-    *bag.setAnchorPem(authority.anchor.pem());
+    *bag.setServer(server);
     world.advance(1min);
 
     world.engine.setWallTime(now.plusSeconds(-10 * 86400));
@@ -416,7 +425,7 @@ TEST_F(AgentVerify, SleepsWithoutAnAccountOrWithoutAServer) {
         return std::ranges::count(phone.log->entries(), "account", &LogEntry::category) == 0;
     };
     EXPECT_TRUE(isSilentForADay());
-    *Defaults("com.velmar.accounts", phone.device).remove("Anchor");
+    *bag.setServer({server.url, ""});
     phone.setFact(facts::accountName, ann);
     EXPECT_TRUE(isSilentForADay());
     EXPECT_EQ(state(), State::noIdentity);

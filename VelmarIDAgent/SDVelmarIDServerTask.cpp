@@ -118,7 +118,7 @@ void SDVelmarIDServerTask::handlePNQToken(const Result<PNQToken>& token) {
 
 std::optional<HttpClientRequest> SDVelmarIDServerTask::urlRequest(const PNQToken& token) const {
     const auto comboToken = SDVelmarIDCreateComboTokenBase64(token);
-    const auto url = HttpUrl::parse(AccountServerBag().urlForKey(kindOf(type).bagKey).value_or(""));
+    const auto url = AccountServerBag().server().urlFor(kindOf(type).bagKey);
     account_log.info("URL for task type %{public}@: %@", kindOf(type).name, url);
     if (!comboToken || !url) return {};
     HttpClientRequest request = SDVelmarIDMutableURLRequest(*url, *comboToken);

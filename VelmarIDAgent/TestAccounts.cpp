@@ -53,7 +53,7 @@ void TestAccounts::signIn(TestDevice& device, const Person& person) const {
 }
 
 void TestAccounts::giveAnchor(TestDevice& device) const {
-    *AccountServerBag(device.device).setAnchorPem(authority_.anchor.pem());
+    *AccountServerBag(device.device).setServer({"", authority_.anchor.pem()});
 }
 
 SigningIdentity TestAccounts::identityOf(const Person& person) const {

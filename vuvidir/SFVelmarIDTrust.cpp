@@ -7,9 +7,7 @@
 namespace {
 
 Result<Certificate> accountAnchor() {
-    const auto pem = AccountServerBag().anchorPem();
-    if (!pem) return SFStatusError(kSFStatusNotPrepared);
-    const auto anchor = Certificate::fromPem(*pem);
+    const auto anchor = Certificate::fromPem(AccountServerBag().server().anchorPem);
     return anchor ? anchor : SFStatusError(kSFStatusNotPrepared).withUnderlying(anchor.error());
 }
 

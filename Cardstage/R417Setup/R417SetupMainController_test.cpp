@@ -255,7 +255,7 @@ TEST_F(SpeakerSetup, TermsThatAreSlowToLoadAreAskedForOnce) {
     MemoryNetwork network(world.engine);
     phone.device.publishInEachProgram<Network>(network.host("phone"));
     network.setIgnoring("accounts", true);
-    *AccountServerBag(phone.device.device).setServerUrl("https://accounts");
+    *AccountServerBag(phone.device.device).setServer({"https://accounts", ""});
     startTest(1, "0x40000");
     press("Read the terms");
     EXPECT_TRUE(screen.shows("Loading…"));
@@ -301,8 +301,8 @@ TEST_F(SpeakerSetup, AFailureOfTheSpeakerEndsWithThePageOfItsStatus) {
         const char *status, *page, *text;
     };
     const Case cases[] = {
-        {"301020", "WiFiError", "cannot use this network"},    {"301021", "WiFiError", "“Cabin”"},
-        {"301027", "NimbrelError", "needs attention"}, {"-71163", "ResetHome", "reset"},
+        {"301020", "WiFiError", "cannot use this network"}, {"301021", "WiFiError", "“Cabin”"},
+        {"301027", "NimbrelError", "needs attention"},      {"-71163", "ResetHome", "reset"},
         {"301015", "DoneUI", "Setup failed (301015)"},
     };
     for (const Case& c : cases) {

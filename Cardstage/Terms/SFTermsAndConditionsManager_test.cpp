@@ -56,8 +56,7 @@ struct Terms : testing::Test {
             Program::current().publish<AccountServer>(
                 std::make_shared<AccountServer>(authority, AccountServer::Options{HttpUrl::usualPort, "", note}));
         });
-        *bag.setServerUrl("https://accounts");
-        *bag.setAnchorPem(authority.anchor.pem());
+        *bag.setServer({"https://accounts", authority.anchor.pem()});
         phone.client().run([&] { *signInAccount(ada, "open sesame"); });
         phone.setFact(facts::accountMustAcceptTerms, true);
     }
@@ -134,7 +133,7 @@ TEST_F(Terms, TheCredentialsGoToTheFirstHostAlone) {
         Program::current().publish<HttpServer>(std::make_shared<HttpServer>(
             HttpServerOptions{.port = HttpUrl::usualPort, .identity = authority.server}, HttpServerEvents{opened}));
     });
-    *bag.setServerUrl("https://front");
+    *bag.setServer({"https://front", authority.anchor.pem()});
 
     cards.raise("TermsCard");
     ASSERT_TRUE(cards.waitFor(offlineText));
@@ -156,7 +155,10 @@ TEST_F(Terms, FallBackToTheOfflineDocument) {
     const std::pair<const char*, Task> causes[] = {
         {"Agree", [&] { *script.add("terms", {.status = 500}); }},
         {"Disagree", [&] { *AccountDirectory(home.device).set(*AccountHolder::with(ada, {}, {}), "another"); }},
-        {"Agree", [&] { *bag.setServerUrl("https://nowhere"), phone.setFact(facts::language, "de_CH"); }},
+        {"Agree",
+         [&] {
+             *bag.setServer({"https://nowhere", ""}), phone.setFact(facts::language, "de_CH");
+         }},
         {"Disagree", [&] { phone.setFact(facts::accountName, ""); }},
     };
     for (const auto& [button, cause] : causes) {

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/accounts/AccountSession.h"
 #include "platform/keychain/Keychain.h"
 #include "platform/queues/Program.h"
@@ -30,16 +29,18 @@ Result<Dictionary> contentOf(const Result<AccountServerAnswer>& answered) {
 }
 
 // On a queue of its own, so that the caller may wait.
-void ask(std::string_view key, Dictionary body, Connectivity connectivity,
+void ask(const AccountServerAddress& server, std::string_view key, Dictionary body, Connectivity connectivity,
          std::function<void(Result<Dictionary>)> completion) {
     const auto queue = Program::current().makeQueue("authentication");
-    const auto url = HttpUrl::parse(AccountServerBag().urlForKey(key).value_or(""));
+    const auto url = server.urlFor(key);
     queue->async([=, body = std::move(body), completion = std::move(completion)] {
         if (!url) return completion(failure(authenticationError::noServer, "this device has no account server"));
         const HttpClientRequest request{
             .url = *url, .headers = {{"Content-Type", "application/json"}}, .body = toBytes(json::write(body))};
-        sendToAccountServer(queue, request, connectivity,
-                            [completion](const Result<AccountServerAnswer>& answer) { completion(contentOf(answer)); });
+        sendToAccountServer(
+            queue, request, connectivity,
+            [completion](const Result<AccountServerAnswer>& answer) { completion(contentOf(answer)); },
+            server.anchorPem);
     });
 }
 
@@ -64,7 +65,7 @@ public:
         const auto accountToken = Keychain().token(context.username, accountTokenService);
         if (!accountToken)
             return completion(failure(authenticationError::refused, "the account has to be signed in again"));
-        ask("authenticate",
+        ask(AccountServerBag().server(), "authenticate",
             {{"name", context.username}, {"accountToken", *accountToken}, {"service", context.serviceIdentifier}},
             Connectivity::awaited,
             [context, completion](const Result<Dictionary>& answer) { completion(keepToken(context, answer)); });
@@ -84,10 +85,11 @@ std::optional<std::string> accountAuthorization(const Account& account) {
     return "Basic " + toBase64(toBytes(account.altQSID + ":" + *token));
 }
 
-Result<void> signInAccount(const std::string& typedName, std::string_view password) {
+Result<void> signInAccount(const std::string& typedName, std::string_view password,
+                           const AccountServerAddress& server) {
     const auto answered = std::make_shared<Result<Dictionary>>(Dictionary());
     const Semaphore done;
-    ask("signIn", {{"name", typedName}, {"password", password}}, Connectivity::required,
+    ask(server, "signIn", {{"name", typedName}, {"password", password}}, Connectivity::required,
         [answered, done](Result<Dictionary> answer) {
             *answered = std::move(answer);
             done.signal();
@@ -110,7 +112,8 @@ Result<void> signInAccount(const std::string& typedName, std::string_view passwo
     TRY(Keychain().setToken(username, accountTokenService, token));
     const std::string former = TRY(Facts().read()).get(facts::accountName);
     TRY(AccountStore().setPrimaryAccount(account));
-    return former.empty() || former == username ? Result<void>() : removeSecretsOf(former);
+    if (!former.empty() && former != username) TRY(removeSecretsOf(former));
+    return AccountServerBag().setServer(server);
 }
 
 Result<void> signOutAccount() {

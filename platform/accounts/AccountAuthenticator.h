@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/accounts/AccountStore.h"
 
 // Signing in and out, and the tokens with which an account uses a service. Signing in trades the password for the
@@ -38,7 +39,8 @@ public:
 // The value of the header "Authorization" that speaks for the account. Nothing: it has to be signed in again.
 std::optional<std::string> accountAuthorization(const Account& account);
 
-// Makes the account the device's primary one. Waits for the account server.
-Result<void> signInAccount(const std::string& username, std::string_view password);
+// Makes the account the device's primary one, and the server the device's own. Waits for the server.
+Result<void> signInAccount(const std::string& username, std::string_view password,
+                           const AccountServerAddress& server = AccountServerBag().server());
 // Also removes all that the primary account has in the keychain.
 Result<void> signOutAccount();

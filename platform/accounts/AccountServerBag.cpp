@@ -1,7 +1,6 @@
 #include "platform/accounts/AccountServerBag.h"
 
 #include "platform/crypto/Certificate.h"
-#include "platform/http/HttpUrl.h"
 
 namespace {
 
@@ -10,36 +9,32 @@ constexpr std::string_view urlKey = "ServerURL", anchorKey = "Anchor", environme
 
 }  // namespace
 
-bool AccountServerBag::namesServer() const { return defaults_.text(urlKey) && anchorPem(); }
-
-std::optional<std::string> AccountServerBag::urlForKey(std::string_view key) const {
-    auto url = defaults_.text(urlKey);
-    if (url) url->append(url->ends_with('/') ? "" : "/").append(key);
-    return url;
+Result<AccountServerAddress> AccountServerAddress::checked(const std::string& url, const Path& anchorFile) {
+    if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
+    return AccountServerAddress{url, TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile))))).pem()};
 }
 
-std::optional<std::string> AccountServerBag::anchorPem() const { return defaults_.text(anchorKey); }
+std::optional<HttpUrl> AccountServerAddress::urlFor(std::string_view request) const {
+    const auto base = HttpUrl::parse(url);
+    return base ? std::optional(base->appending(request)) : std::nullopt;
+}
+
+bool AccountServerBag::namesServer() const { return !server().url.empty() && !server().anchorPem.empty(); }
+
+AccountServerAddress AccountServerBag::server() const {
+    return {defaults_.text(urlKey).value_or(""), defaults_.text(anchorKey).value_or("")};
+}
 
 std::uint32_t AccountServerBag::environment() const {
     return defaults_.value(environmentKey).to<std::uint32_t>().value_or(0);
 }
 
-bool AccountServerBag::namesServer(std::string_view url, const Path& anchorFile) const {
-    const auto pem = readFile(anchorFile);
-    const auto anchor = Certificate::fromPem(pem ? asText(*pem) : "");
-    return anchor && anchorPem() == anchor->pem() && defaults_.text(urlKey) == url;
+Result<void> AccountServerBag::setServer(const AccountServerAddress& server) const {
+    return defaults_.stored.update([&](Dictionary& values) {
+        values[urlKey] = server.url;
+        values[anchorKey] = server.anchorPem;
+    });
 }
-
-Result<void> AccountServerBag::setServer(const std::string& url, const Path& anchorFile) const {
-    if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
-    const Certificate anchor = TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile)))));
-    TRY(setAnchorPem(anchor.pem()));
-    return setServerUrl(url);
-}
-
-Result<void> AccountServerBag::setServerUrl(std::string_view url) const { return defaults_.set(urlKey, url); }
-
-Result<void> AccountServerBag::setAnchorPem(std::string_view pem) const { return defaults_.set(anchorKey, pem); }
 
 std::optional<std::string> AccountServerBag::uniqueDeviceID(Random& random) const {
     if (auto known = defaults_.text(deviceKey)) return known;

@@ -3,7 +3,6 @@
 #include <list>
 #include <mutex>
 
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/http/HttpClient.h"
 #include "platform/queues/Program.h"
 
@@ -33,8 +32,8 @@ private:
     std::list<std::unique_ptr<HttpClient>> clients_;
 };
 
-bool isAccountServer(const CertificateChain& chain) {
-    const auto anchor = Certificate::fromPem(AccountServerBag().anchorPem().value_or(""));
+bool isAccountServer(const std::string& anchorPem, const CertificateChain& chain) {
+    const auto anchor = Certificate::fromPem(anchorPem);
     return anchor && verifyChain(chain, *anchor, Device::current().engine.wallTime()) &&
            chain.front().commonName() == accountServerCertificateName;
 }
@@ -47,13 +46,13 @@ Result<void> AccountServerAnswer::check() const {
 }
 
 void sendToAccountServer(const std::shared_ptr<Queue>& queue, HttpClientRequest request, Connectivity connectivity,
-                         std::function<void(Result<AccountServerAnswer>)> completion) {
+                         std::function<void(Result<AccountServerAnswer>)> completion, const std::string& anchorPem) {
     const auto sessions = queue->program.shared<OpenSessions>();
     const auto session = sessions->add(std::make_unique<HttpClient>(
         queue, HttpClientOptions{.resourceTimeout = resourceTimeout,
                                  .waitsForConnectivity = connectivity == Connectivity::awaited,
                                  .allowsPlainText = request.url.scheme == HttpUrl::Scheme::http,
-                                 .trust = isAccountServer}));
+                                 .trust = std::bind_front(isAccountServer, anchorPem)}));
 
     struct Progress {
         AccountServerAnswer answer;

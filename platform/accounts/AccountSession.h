@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/http/HttpTask.h"
 #include "platform/queues/Queue.h"
 
@@ -17,8 +18,9 @@ struct AccountServerAnswer {
 
 enum class Connectivity { required, awaited };  // without a way to the host: fail, or wait up to an hour
 
-// Sends one request, on a connection of its own, to a server that proves to be the device's account server. Called on
+// Sends one request, on a connection of its own, to a server that proves to be the one with that anchor. Called on
 // the queue, where the completion comes too, once and never from inside the call. An address with "http://" proves
 // nothing, and is for requests that hold no secret.
 void sendToAccountServer(const std::shared_ptr<Queue>& queue, HttpClientRequest request, Connectivity connectivity,
-                         std::function<void(Result<AccountServerAnswer>)> completion);
+                         std::function<void(Result<AccountServerAnswer>)> completion,
+                         const std::string& anchorPem = AccountServerBag().server().anchorPem);

@@ -34,7 +34,7 @@ Result<void> noteAgreement(const Result<AccountServerAnswer>& answered, const Ac
 bool needsToVerifyTerms() { return AccountStore().primaryAccount() && Facts().get(facts::accountMustAcceptTerms); }
 
 std::optional<HttpClientRequest> makeGenericTermsRequest(const Dictionary& parameters) {
-    const auto url = HttpUrl::parse(AccountServerBag().urlForKey(pageRequest).value_or(""));
+    const auto url = AccountServerBag().server().urlFor(pageRequest);
     if (!url) return {};
     return jsonRequest(*url, parameters);
 }

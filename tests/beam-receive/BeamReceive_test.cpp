@@ -459,8 +459,7 @@ TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {
     const auto agent = std::make_shared<FakeAccountAgent>();
     phone.publishInEachProgram<AccountIdentityProvider>(agent);
     phone.setFact(facts::accountName, "ann@example.com");
-    ASSERT_TRUE(AccountServerBag(phone.device).setServerUrl("https://localhost"));
-    ASSERT_TRUE(AccountServerBag(phone.device).setAnchorPem("an anchor"));
+    ASSERT_TRUE(AccountServerBag(phone.device).setServer({"https://localhost", "an anchor"}));
     beamReceive();
     EXPECT_EQ(mode(), "Everyone");
     beam->signal(SIGINT);

@@ -28,7 +28,7 @@ struct SharingWorld : CardWorld {
     explicit SharingWorld(std::uint64_t seed = 0) : CardWorld(passwordSharingCards(), seed, {}, {addAccountAgentRows}) {
         connectWiFi(phone.device);
         signIn(phone.device, kim, {"Sam", "Eve"});
-        signThingIn = [this, anchor = *Certificate::fromPem(*AccountServerBag(phone.device.device).anchorPem())](
+        signThingIn = [this, anchor = *Certificate::fromPem(AccountServerBag(phone.device.device).server().anchorPem)](
                           const things::SignIn& request) {
             const TestAccounts::Person person{request.name};
             return things::ThingAccount{{accounts.identityOf(person), accounts.validationRecordOf(person)}, anchor};

@@ -79,7 +79,7 @@ private:
     explicit CertifyingRequests(std::string token) : token_(std::move(token)) {}
 
     Result<Dictionary> post(std::string_view name, const Dictionary& body) const {
-        const auto url = HttpUrl::parse(AccountServerBag().urlForKey(name).value_or(""));
+        const auto url = AccountServerBag().server().urlFor(name);
         if (!url) return badAnswer(name);
         const HttpClientRequest request{
             .url = *url,
@@ -95,11 +95,11 @@ private:
 };
 
 Result<things::ThingAccount> signInOnThisDevice(const things::SignIn& request) {
-    TRY(AccountServerBag().setServer(request.server, request.anchorFile));
-    const Certificate anchor = TRY(Certificate::fromPem(AccountServerBag().anchorPem().value_or("")));
+    const AccountServerAddress server = TRY(AccountServerAddress::checked(request.server, request.anchorFile));
+    const Certificate anchor = TRY(Certificate::fromPem(server.anchorPem));
     std::setvbuf(stdin, nullptr, _IONBF, 0);  // the lines behind the password are the thing's
     const SecureBytes password = TRY(readSecretLine("Password: "));
-    TRY(signInAccount(request.name, asText(password)));
+    TRY(signInAccount(request.name, asText(password), server));
 
     const CertifyingRequests requests = TRY(CertifyingRequests::authorised());
     const SigningIdentity identity = TRY(requests.newIdentity(request.name));

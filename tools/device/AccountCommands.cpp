@@ -1,7 +1,6 @@
 #include "tools/device/AccountCommands.h"
 
 #include "platform/accounts/AccountAuthenticator.h"
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/devices/Devices.h"
 #include "platform/http/HttpTask.h"
 #include "platform/kondu/Connection.h"
@@ -70,14 +69,16 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto account = AccountStore().primaryAccount();
     // One that `device set account` has named belongs to no server yet.
     const bool hadServer = account && account->signInDate != 0;
-    if (hadServer && url && !AccountServerBag().namesServer(*url, *anchor))
+    const AccountServerAddress current = AccountServerBag().server(),
+                               server = url ? TRY(AccountServerAddress::checked(*url, *anchor)) : current;
+    if (hadServer && server != current)
         return posixError(posix::busy, account->username + " is signed in with another server; sign out first");
-    if (url) TRY(AccountServerBag().setServer(*url, *anchor));
-    if (!AccountServerBag().namesServer())
+    if (server.url.empty())
         return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
 
     const SecureBytes password = TRY(readSecretLine("Password: "));
-    if (const auto signedIn = signInAccount(name, asText(password)); !signedIn) return explained(signedIn.error());
+    if (const auto signedIn = signInAccount(name, asText(password), server); !signedIn)
+        return explained(signedIn.error());
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // Of the same account as before the agent has a record already, and would ask for another one days later.

@@ -98,7 +98,7 @@ struct TestPeers::Prober final : PeerProber {
 
 TestPeers::TestPeers(std::uint64_t seed) : world(seed), accounts_(std::make_shared<Accounts>(world.engine.wallTime())) {
     phone.setPreference("FullyEnableNewHashing", false);  // the monitor then reads the contacts itself
-    *AccountServerBag(phone.device).setAnchorPem(accounts_->authority.certificate().pem());
+    *AccountServerBag(phone.device).setServer({"", accounts_->authority.certificate().pem()});
     phone.publishInEachProgram<Network>(network.host("phone"));
     phone.publishInEachProgram<ServiceDiscovery>(phoneDiscovery);
     phone.publishInEachProgram<Ether>(ether.entrance());
