@@ -171,6 +171,16 @@ struct Peer {
         });
     }
 
+    void resolve(const ServiceInstance& service, ResolvedService& resolved) {
+        run([&] {
+            lookups.push_back(*ServiceDiscovery::current()->resolve(
+                service, allInterfaces, [this, &resolved](const Result<ResolvedService>& answer) {
+                    resolved = *answer;
+                    note("resolved");
+                }));
+        });
+    }
+
     Program program;
     Semaphore noted{program.engine};
     std::vector<std::string> events;
@@ -217,13 +227,7 @@ TEST_F(Avahi, FindsResolvesAndFollowsAServiceAndLeavesNothingRunning) {
     EXPECT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
 
     ResolvedService resolved;
-    sender.run([&] {
-        sender.lookups.push_back(
-            *ServiceDiscovery::current()->resolve(sofa, allInterfaces, [&](const Result<ResolvedService>& answer) {
-                resolved = *answer;
-                sender.note("resolved");
-            }));
-    });
+    sender.resolve(sofa, resolved);
     ASSERT_EQ(sender.next(), "resolved");
     EXPECT_EQ(resolved.port, 8080);
     EXPECT_EQ(resolved.txt, (TxtRecord{{"flags", "487"}}));
@@ -295,13 +299,7 @@ TEST_F(Avahi, FindsOnlyWhatItBrowsesForAndSurvivesALoopOfAliases) {
 
 TEST_F(Avahi, WaitsForAHostWhoseAddressComesLate) {
     ResolvedService resolved;
-    sender.run([&] {
-        sender.lookups.push_back(*ServiceDiscovery::current()->resolve({"Attic", sofa.type, sofa.domain}, allInterfaces,
-                                                                       [&](const Result<ResolvedService>& answer) {
-                                                                           resolved = *answer;
-                                                                           sender.note("resolved");
-                                                                       }));
-    });
+    sender.resolve({"Attic", sofa.type, sofa.domain}, resolved);
     Bytes where{0, 0, 0, 0, 0, 80};  // priority, weight and port
     append(where, dnsName("attic.local."));
     announce("Attic._flicket._tcp.local.", text, Bytes{0});

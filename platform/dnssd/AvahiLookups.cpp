@@ -19,7 +19,7 @@ namespace {
 
 // How long a host's other addresses may lag behind its first.
 constexpr unsigned otherAddressesWaitMs = 100;
-// And that first one, after Avahi has said that this is all for now: it does so after a second, and goes on asking.
+// Avahi reports the end of its search after a second, but goes on asking: the first address may come so much later.
 constexpr unsigned firstAddressWaitMs = 2000;
 constexpr std::size_t addressesMax = 16;
 // Longer than a responder refuses to repeat an answer, which may have gone out just before we began to listen.
@@ -156,15 +156,11 @@ private:
         std::vector<std::string> name = split(withTrailingDot(service_.type) + withTrailingDot(service_.domain), '.');
         name.insert(name.begin(), service_.name);
         askThisMachine(name, AVAHI_DNS_TYPE_ANY);
-        timeval when;
-        avahi_elapse_time(&when, lookAnewWaitMs, 0);
-        const auto due = [](AvahiTimeout*, void* context) {
+        arm(anew_, lookAnewWaitMs, [](AvahiTimeout*, void* context) {
             auto& self = *static_cast<Resolve*>(context);
             if (!self.responder_->server()) return;  // its end is told otherwise
             if (const auto begun = self.look(); !begun) self.outlet.send(begun.error());
-        };
-        const AvahiPoll* poll = responder_->poll();
-        anew_ ? poll->timeout_update(anew_, &when) : void(anew_ = poll->timeout_new(poll, &when, due, this));
+        });
     }
 
     static void serviceFound(AvahiSServiceResolver*, AvahiIfIndex interface, AvahiProtocol, AvahiResolverEvent event,
@@ -201,11 +197,14 @@ private:
     }
 
     void answerIn(unsigned ms) {
+        arm(timeout_, ms, [](AvahiTimeout*, void* self) { static_cast<Resolve*>(self)->answer(); });
+    }
+
+    void arm(AvahiTimeout*& timeout, unsigned ms, AvahiTimeoutCallback due) {
         timeval when;
         avahi_elapse_time(&when, ms, 0);
-        const auto due = [](AvahiTimeout*, void* self) { static_cast<Resolve*>(self)->answer(); };
         const AvahiPoll* poll = responder_->poll();
-        timeout_ ? poll->timeout_update(timeout_, &when) : void(timeout_ = poll->timeout_new(poll, &when, due, this));
+        timeout ? poll->timeout_update(timeout, &when) : void(timeout = poll->timeout_new(poll, &when, due, this));
     }
 
     void answer() {
