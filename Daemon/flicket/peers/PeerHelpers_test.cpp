@@ -99,6 +99,10 @@ TEST_F(PeerHelpers, OnlyARecordWithItsOwnTrustedCertificateProvesAContact) {
     const auto recordWith = [](std::string_view key, std::string_view identifier) {
         return binary::encode(Dictionary{{key, identifier}, {"ValidatedPhoneHashes", Array{"zz", hexHashOf(ann)}}});
     };
+    const Bytes expired = binary::encode(Dictionary{{"altQsID", "id-" + ann},
+                                                    {"ValidAsOf", world.engine.wallTime().plusSeconds(-100)},
+                                                    {"SuggestValidDuration", 99},
+                                                    {"ValidatedEmailHashes", Array{hexHashOf(ann)}}});
     const struct {
         const char* name;
         Credentials shown;
@@ -110,6 +114,7 @@ TEST_F(PeerHelpers, OnlyARecordWithItsOwnTrustedCertificateProvesAContact) {
         {"no certificate", {anns.record, {}}, false, false},
         {"a certificate of nobody's", {anns.record, forged.chain}, false, false},
         {"another's record", {anns.record, strangers.chain}, false, false},
+        {"a record that has expired", {expired, anns.chain}, false, false},
         {"a stranger", strangers, true, false},
         {"a contact", anns, true, true},
         {"a record of the older form", {recordWith("encQsID", "id-" + ann), anns.chain}, true, true},

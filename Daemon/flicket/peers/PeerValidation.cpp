@@ -5,6 +5,7 @@
 #include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Logs.h"
+#include "vuvidir/SFVelmarIDTrust.h"
 
 namespace {
 
@@ -27,8 +28,20 @@ std::optional<Dictionary> parseRecord(ByteView recordData, std::string_view real
     return record;
 }
 
+// An address may be somebody else's by then.
+bool hasExpired(const Dictionary& record) {
+    const auto seconds = record.get(recordKey::validDuration, std::int64_t{0});
+    const Date* start = record.find<Date>(recordKey::validAsOf);
+    return start && seconds > 0 &&
+           Program::current().engine.wallTime().secondsSince(*start) > static_cast<double>(seconds);
+}
+
 // A record is no secret: only the certificate of the same account shows that it is the peer's own.
 bool recordBelongsToPeer(const Dictionary& record, const CertificateChain& trust, std::string_view realName) {
+    if (hasExpired(record)) {
+        flicket_log.error("Validation record for %@ has expired", realName);
+        return false;
+    }
     const std::string directoryID = record.get("altQsID", record.get("encQsID", ""));
     if (directoryID.empty()) {
         flicket_log.error("Validation record encQsID for %@ is zero length", realName);
