@@ -77,7 +77,7 @@ Rectangle {
                 color: isDigit ? Theme.key : "transparent"
                 opacity: area.pressed ? Theme.pressedOpacity : 1
 
-                Accessible.ignored: modelData === " "
+                Accessible.ignored: modelData === " " || !pad.field // it may still be sinking
                 Accessible.role: Accessible.Button
                 Accessible.name: deletes ? "Delete" : modelData
                 Accessible.onPressAction: press()
