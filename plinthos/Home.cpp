@@ -51,7 +51,10 @@ void Home::screenChanged(ScreenState::Change change) {
         notifications.closeOpened();
         cards.endShown();
     }
-    if (change.unlocked) passcode.deviceWasUnlocked();
+    if (change.unlocked) {
+        notifications.forgetChoice();
+        passcode.deviceWasUnlocked();
+    }
     apps.screenChanged();
     compositor.setScreenOn(state.on());
     cards.advanceSoon();

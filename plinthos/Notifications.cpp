@@ -157,6 +157,9 @@ Result<void> Notifications::dismiss(std::uint64_t number) {
     return {};
 }
 
+// Whoever chose it need not be the one who has unlocked the device.
+void Notifications::forgetChoice() { authentication_.cancel(); }
+
 bool Notifications::closeOpened() {
     if (!opened_) return false;
     authentication_.cancel();
@@ -192,9 +195,11 @@ void Notifications::takeDefaultAction(std::uint64_t number, Done done) {
 
 void Notifications::choose(std::uint64_t number, const NotificationAction& action, Done done) {
     if (!action.authenticationRequired || !screen_.locked()) return perform(number, action.identifier, std::move(done));
-    authentication_ = passcode_.request([this, number, identifier = action.identifier](const Error& error) {
-        if (!error && posted_.contains(number)) perform(number, identifier, {});
-    });
+    authentication_ = passcode_.request(
+        [this, number, identifier = action.identifier](const Error& error) {
+            if (!error && posted_.contains(number)) perform(number, identifier, {});
+        },
+        "It confirms \"" + action.title + "\".");
     done({});
 }
 

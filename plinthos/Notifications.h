@@ -24,7 +24,8 @@ public:
     void open(std::uint64_t number, Done done);
     void openSettings(const std::string& bundle, Done done);  // in its app, for its newest one
     Result<void> dismiss(std::uint64_t number);
-    bool closeOpened();  // whether one was open
+    void forgetChoice();  // of an action that waits for the passcode
+    bool closeOpened();   // whether one was open
     void putBannersAway();
 
     void setBannersAllowed(bool allowed);

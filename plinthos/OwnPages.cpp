@@ -72,11 +72,12 @@ Element alert(const UserAlert& alert) {
                      cancelButton("otherButton", alert.otherButton)});
 }
 
-Element passcode() {
+Element passcode(std::string_view purpose) {
     const Dictionary properties{
         {keys::secure, true}, {keys::focused, true}, {keys::label, "Passcode"}, {"digits", true}};
     return makePage("Passcode", styles::passcode,
                     {withText(kinds::title, "title", "Enter your passcode"),
+                     withText(kinds::text, "purpose", purpose),
                      {field, kinds::field, {"passcodeField"}, properties},
                      withText(kinds::text, "hint", "", hint)},
                     {withText(kinds::button, "unlockButton", "Unlock"), cancelButton("cancelButton", "Cancel")});

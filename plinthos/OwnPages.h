@@ -11,7 +11,8 @@ namespace ownPages {
 inline constexpr screen::ElementId page = 1, close = 2, field = 3, hint = 4, firstButton = 100;
 
 screen::Element alert(const UserAlert& alert);  // the default button, then the other one
-screen::Element passcode();                     // the button that submits, then Cancel
+// The button that submits, then Cancel. `purpose` says what else the passcode does.
+screen::Element passcode(std::string_view purpose);
 screen::Element app(const std::string& bundleIdentifier, const std::string& name, const std::string& url);
 
 screen::Element banner(const std::string& bundleIdentifier, const NotificationContent& content);

@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t passcodeRequestsMax = 64, passcodeSizeMax = 256;
 }
 
-Subscription PasscodePrompt::request(std::function<void(Error)> done) {
+Subscription PasscodePrompt::request(std::function<void(Error)> done, std::string_view purpose) {
     if (requests_.size() >= passcodeRequestsMax) {
         done(tooMuch("too many programs ask for the passcode"));
         return {};
@@ -21,6 +21,7 @@ Subscription PasscodePrompt::request(std::function<void(Error)> done) {
         return {};
     }
 
+    if (!purpose.empty()) close();  // what others have asked for goes on waiting
     if (!layer_) {
         inLayout_ = layout_.hold("passcode");
         layer_.emplace(compositor_, screen::LayerKind::passcode, "", plinthos::identifier,
@@ -28,7 +29,7 @@ Subscription PasscodePrompt::request(std::function<void(Error)> done) {
                            handle(action);
                            handled({});
                        });
-        layer_->showPage(ownPages::passcode());
+        layer_->showPage(ownPages::passcode(purpose));
         layer_->setSeen(true);
     }
     requests_[++lastRequest_] = std::move(done);

@@ -12,7 +12,7 @@ public:
     PasscodePrompt(Compositor& compositor, DisplayLayout& layout) : compositor_(compositor), layout_(layout) {}
 
     // `done` hears no error when the passcode was given. Cancelling withdraws the request, which answers nothing.
-    Subscription request(std::function<void(Error)> done);
+    Subscription request(std::function<void(Error)> done, std::string_view purpose = {});
     void cancel();
     void deviceWasUnlocked();
 

@@ -11,7 +11,9 @@ void SFRemoteTextInputClient::activate() {
         return;
     }
     sourceSession_ = std::make_shared<RemoteTextInputSystemSourceSession>();
-    sourceSession_->editHandler = guard([this](const TextEdit& edit) { report({.edit = edit}); });
+    // At once: a state of the far field that comes in between would take back what was just typed.
+    sourceSession_->editHandler =
+        guard([this](const TextEdit& edit) { tell(eventHandler, SFTextInputDataForSystemPayload({.edit = edit})); });
 }
 
 void SFRemoteTextInputClient::stopped() {
@@ -24,7 +26,7 @@ void SFRemoteTextInputClient::handleTextInputData(const Dictionary& data) {
     if (payload && payload->state && sourceSession_)
         return std::shared_ptr(sourceSession_)->handleState(*payload->state);
     if (!payload || !payload->edit || !fields_) return remote_log.error("### Ignoring text input data");
-    if (payload->edit->operation == TextOperation::startSession) return report({.state = fields_->state()});
+    if (payload->edit->operation == TextOperation::startSession) return report(fields_->state());
     if (!fields_->sendEdit(*std::move(payload->edit))) remote_log.error("### Too many edits wait");
 }
 
@@ -46,9 +48,9 @@ void SFRemoteTextInputClient::fieldChanged(const TextFieldState& state) {
             tell(state.phase == TextFieldState::Phase::begun ? textInputDidBeginHandler : textInputDidEndHandler, 0,
                  SFRemoteTextSessionInfo{state.documentTraits, state.text});
         });
-    report({.state = state});
+    report(state);
 }
 
-void SFRemoteTextInputClient::report(const RemoteTextInputSystemDataPayload& payload) {
-    later([this, data = SFTextInputDataForSystemPayload(payload)] { tell(eventHandler, data); });
+void SFRemoteTextInputClient::report(const TextFieldState& state) {
+    later([this, data = SFTextInputDataForSystemPayload({.state = state})] { tell(eventHandler, data); });
 }

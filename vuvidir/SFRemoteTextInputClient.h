@@ -31,7 +31,7 @@ public:
 
 private:
     void fieldChanged(const TextFieldState& state);
-    void report(const RemoteTextInputSystemDataPayload& payload);
+    void report(const TextFieldState& state);
     void stopped() override;
 
     const End end_;

@@ -150,7 +150,14 @@ TEST_F(UserNotes, AnActionThatNeedsAuthenticationWaitsForThePasscode) {
     ASSERT_TRUE(screen.tap("Secret"));
     ASSERT_TRUE(screen.tap("Cancel"));
     ASSERT_TRUE(screen.tap("Secret"));
-    EXPECT_THAT(takeEvents(), IsEmpty());
+    EXPECT_TRUE(screen.shows("It confirms \"Secret\"."));
+    phone.run([] { *DeviceLock().unlock(asBytes("2580")); });
+    EXPECT_THAT(takeEvents(), IsEmpty());  // whoever unlocks need not be who has tapped
+
+    phone.run([] { *DeviceLock().lock(); });
+    ASSERT_TRUE(openNewest());
+    takeEvents();
+    ASSERT_TRUE(screen.tap("Secret"));
     ASSERT_TRUE(screen.type("2580"));
     ASSERT_TRUE(screen.pressReturn());
     EXPECT_THAT(heard, ElementsAre("a secret"));

@@ -151,7 +151,8 @@ class Wallet(unittest.TestCase):
         self.assertIn([YES, NO], [page["buttons"] for page in self.pages()])
         self.tool("ui", "tap", YES)
         self.assertEqual(self.query("SELECT * FROM answers"), [])
-        phone.run("device", "unlock", input="4711\n")
+        self.tool("ui", "type", "4711")
+        self.tool("ui", "tap", "Unlock")
         self.assertEqual(wait_for(lambda: self.query("SELECT * FROM answers")), [(first, 1, "yes")])
         self.assertRegex(self.tool("wallet", "list"), r"question 2: not answered\n.*Corner Shop.*\n +question 1: yes")
 
