@@ -25,6 +25,7 @@ class DeviceWindow final : public QQuickWindow {
 public:
     explicit DeviceWindow(ScreenModel& model) : model_(model) {
         setColor(Qt::black);
+        setProperty("_q_showWithoutActivating", true);  // the user may be typing elsewhere
         QGuiApplication::instance()->installEventFilter(this);
     }
 
@@ -158,7 +159,7 @@ WindowCanvas::~WindowCanvas() = default;
 Result<void> WindowCanvas::open() {
     if (!state_->root) state_->root = TRY(state_->makeIn(state_->window));
     state_->window.show();
-    state_->window.requestActivate();
+    state_->window.raise();
     return {};
 }
 

@@ -95,6 +95,14 @@ class WindowTest(ScreenTest):
                      "key", "Return", "sleep", 1.5, "type", "Ada")
         self.wait_until_shown("<Ada>")
 
+    def test_what_comes_by_itself_takes_no_focus_from_other_windows(self):
+        self.start_device(DISPLAY=self.start_display())
+        focus = self.xdotool("getwindowfocus")
+        self.phone.tool("open", "settings:page=WIFI")
+        wait_for(self.find_window, "the window")
+        self.catch_up()
+        self.assertEqual(self.xdotool("getwindowfocus"), focus)
+
     def test_a_swipe_a_click_beside_and_closing_the_window(self):
         self.start_device(DISPLAY=self.start_display())
         self.phone.set_fact("less-motion", True)

@@ -182,6 +182,17 @@ TEST_F(UnlockEndpoint, TheToolSaysWhetherAFailedDisablingHasTurnedItOff) {
     }
 }
 
+TEST_F(UnlockEndpoint, WithoutANameTheToolTurnsAllWatchesOff) {
+    const auto terminal = std::make_shared<ScriptedTerminal>();
+    phone.device.client(builtManifest("com.velmar.unlock"), [=] {
+        Program::current().publish<Terminal>(terminal);
+        autoDisableCommand({});
+    });
+    world.settle();
+    EXPECT_EQ(autoUnlock->calls, Texts{"disable "});
+    EXPECT_THAT(terminal->takeOutput(), testing::HasSubstr("Off. No watch unlocks this computer."));
+}
+
 TEST_F(UnlockEndpoint, AClientThatDiesCancelsWhatItHasBegun) {
     phone.request([](auto&) {});
     phone.client.kill();

@@ -230,7 +230,7 @@ void autoDisableCommand(const std::optional<std::string>& name) {
     };
     // One that is not listed, as while management forbids the feature, may still be on.
     const auto disableUnlisted = [=] { disable({.name = name.value_or("")}); };
-    withWatch(name, disable, disableUnlisted, disableUnlisted);
+    name ? withWatch(name, disable, disableUnlisted, disableUnlisted) : disableUnlisted();
 }
 
 void autoAttemptCommand() {

@@ -32,7 +32,7 @@ constexpr UnlockCommand commands[] = {
     {"stash", "", "On a phone: has the watch make a stash bag.", "phone", withoutArguments<stashCommand>},
     {"auto list", "", "On a computer: the watches that can unlock it, each with on or off.", "computer", withoutArguments<autoListCommand>},
     {"auto enable", "[WATCH]", "On a computer: from now on that watch unlocks it. Reads the computer's passcode.", "computer", withOptionalWatch<autoEnableCommand>},
-    {"auto disable", "[WATCH]", "On a computer: turns that off on both.", "computer", withOptionalWatch<autoDisableCommand>},
+    {"auto disable", "[WATCH]", "On a computer: turns that off on both; without a name, for all watches.", "computer", withOptionalWatch<autoDisableCommand>},
     {"auto attempt", "", "On a computer: looks for a watch once, and unlocks if it is worn, unlocked and within 3 m.", "computer", withoutArguments<autoAttemptCommand>},
     {"auto state", "", "On a computer: says whether an attempt is running.", "computer", withoutArguments<autoStateCommand>},
 };
