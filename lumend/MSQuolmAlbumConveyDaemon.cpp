@@ -26,9 +26,10 @@ Result<MSGAAlbum> announcedAlbumIn(const Dictionary& message) {
 }
 
 bool isBlocked(const std::string& address) {
-    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
+    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,
+                                          ContactKey::instantMessageAddresses};
     for (const Contact& contact : ContactStore().blockedContacts(addressKeys).valueOr({}))
-        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses})
+        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses, &contact.instantMessageAddresses})
             for (const std::string& each : *typed)
                 if (ether::addressFromTyped(each, activeCountryCode()) == address) return true;
     return false;

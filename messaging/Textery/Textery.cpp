@@ -6,6 +6,7 @@
 #include "platform/log/Log.h"
 #include "platform/plinthos/Application.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/Facts.h"
 #include "platform/usernotes/UserNotificationCenter.h"
 #include "platform/values/Text.h"
 
@@ -14,11 +15,19 @@ namespace {
 constexpr Log textery_log{"Textery"};
 constexpr Duration quietLimit = 10s;
 
+// Whoever answers in a group writes to all its members.
+std::string groupText(const IMDChat& chat) {
+    if (!chat.isGroup() || !chat.displayName.empty()) return shownTitle(chat.displayName);
+    return withoutControlCharacters("with " + join(chat.participants, ", "));
+}
+
 // The messages app as the daemon launches it, in the background: it shows a notification for each message that comes
 // in, unless its chat is silenced, and ends when none has for a while. Lives on the main queue.
 class Textery final : public ApplicationDelegate {
 public:
     void applicationDidFinishLaunching() override {
+        // Somebody may open it on the screen, but no text is for him before the first unlock.
+        if (!Facts().wasUnlockedSinceBoot()) return quiet_.arm(0s);
         daemon_.registered = [this](const Dictionary&) {
             daemon_.send("requestPendingMessages", {}, [this](const kondu::Answer&) { quiet_.arm(quietLimit); });
         };
@@ -41,7 +50,7 @@ private:
         if (chat.isSilencedAt(Program::current().engine.wallTime())) return;
         quiet_.arm(quietLimit);
         NotificationContent content{.title = withoutControlCharacters(item.handle),
-                                    .subtitle = shownTitle(chat.displayName),
+                                    .subtitle = groupText(chat),
                                     .body = item.text.empty() && !item.fileTransferGUIDs.empty()
                                                 ? "(attachment)"
                                                 : withoutControlCharacters(item.text),

@@ -11,10 +11,11 @@
 namespace {
 
 constexpr std::string_view blocklistDomain = "com.velmar.chatter.blocked", blockedGroupsKey = "Groups";
-constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
+constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,
+                                      ContactKey::instantMessageAddresses};
 
 void addAddresses(const Contact& contact, std::set<std::string>& addresses) {
-    for (const auto* typed : {&contact.emailAddresses, &contact.phoneNumbers})
+    for (const auto* typed : {&contact.emailAddresses, &contact.phoneNumbers, &contact.instantMessageAddresses})
         for (const std::string& each : *typed) addresses.insert(plainHandle(each));
 }
 

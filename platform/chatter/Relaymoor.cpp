@@ -82,6 +82,7 @@ void Relaymoor::noteUnsent() {
     const Instant now = hub_.program.engine.now();
     decltype(waitUntil_) stillUnsent;
     for (const IMItem& item : *unsent) {
+        if (!item.isMessage()) continue;  // else a group's change would be given up on a device without a network
         const std::pair key(item.guid, item.time);
         const auto known = waitUntil_.find(key);
         const Instant until = known != waitUntil_.end() ? known->second : now + 1s * messageWatchdogDuration();

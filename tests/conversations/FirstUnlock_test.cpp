@@ -7,6 +7,7 @@
 #include "platform/chatter/store/ProtectionMerge.h"
 #include "platform/chatterbase/MessageSettings.h"
 #include "platform/launch/NotifyName.h"
+#include "platform/plinthos/PlinthosServices.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -107,7 +108,12 @@ TEST_F(FirstUnlock, AnEarlierNameOfAGroupThatCameMeanwhileDoesNotReplaceTheLast)
 TEST_F(FirstUnlock, WhatCameMeanwhileIsNotifiedUnlessItWasReadOrDeleted) {
     for (const std::string place : {"1", "2"}) {
         startLocked();
+        ann.run([] {  // whoever holds the device opens the app
+            PLSLaunchApplicationWithIdentifier(kCHBTextAppBundleIdentifier, LaunchInto::foreground,
+                                               [](const Error&) {});
+        });
         for (const std::string text : {"read", "deleted", "new"}) say(bob, annsAddress, text + place);
+        EXPECT_TRUE(screenOf(ann).notifications().empty());
         app(annsOther).request("markReadForMessageGUID:", {"read" + place});
         app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{"deleted" + place}, {}});
         const int starts = appOf(ann).starts();

@@ -368,6 +368,14 @@ TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
     EXPECT_EQ(textsOn(annsOther), Texts{"kept"}) << "what could not be deleted here stays there";
 }
 
+TEST_F(Sessions, ANotificationTellsWhomAnAnswerInAGroupReaches) {
+    addPhone("Carl", carlsAddress);
+    join(ann, "chatOfThree", {bobsAddress, carlsAddress});
+    say(ann, "chatOfThree", "hello");
+    EXPECT_EQ(screenOf(bob).notifications()[0].get("subtitle", ""),
+              formatText("with %s, %s", carlsAddress, annsAddress));
+}
+
 TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
     app(bob).leave();
