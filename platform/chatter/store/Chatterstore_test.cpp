@@ -161,7 +161,8 @@ TEST_F(Store, ADeletionLeavesNeitherTextNorFileAndNoRowIsUsedAgain) {
 TEST_F(Store, AnEarlierVersionsMessagesAreThere) {
     add(quillet, {.guid = "g", .text = "kept"});
     sql::Database earlier = *sql::Database::open(store.file.path, {});
-    for (const char* change : {"DROP TABLE deferred", "ALTER TABLE store DROP COLUMN moved", "PRAGMA user_version = 0"})
+    for (const char* change : {"DROP TABLE deferred", "ALTER TABLE deleted DROP COLUMN sender",
+                               "ALTER TABLE store DROP COLUMN moved", "PRAGMA user_version = 0"})
         ASSERT_TRUE(earlier.run(change)) << change;
     Chatterstore now(device);
     EXPECT_EQ((*now.messages.itemWithGUID("g"))->text, "kept");

@@ -103,7 +103,7 @@ Result<void> IMDAttachmentStore::deleteAttachmentsWithGUIDs(const std::vector<st
             const auto attachment = TRY(attachmentWithGUID(guid));
             if (!attachment) continue;
             TRY(file_.run("DELETE FROM attachment WHERE GUID = ?", {guid}));
-            TRY(file_.run("INSERT OR IGNORE INTO deleted VALUES (?, ?)",
+            TRY(file_.run("INSERT OR IGNORE INTO deleted (GUID, kind) VALUES (?, ?)",
                           {guid, static_cast<int>(schema::Deleted::attachment)}));
             file_.afterDeletion([this, gone = *attachment] { removeFiles(gone); });
         }

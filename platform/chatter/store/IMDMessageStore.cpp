@@ -361,7 +361,7 @@ Result<GUIDs> IMDMessageStore::deleteMessagesIn(const Conversation& conversation
 Result<void> IMDMessageStore::noteAsDeleted(const GUIDs& guids) {
     return file_.write([&]() -> Result<void> {
         for (const std::string& guid : guids)
-            TRY(file_.run("INSERT OR IGNORE INTO deleted VALUES (?, ?)", {guid, deletedMessage}));
+            TRY(file_.run("INSERT OR IGNORE INTO deleted (GUID, kind) VALUES (?, ?)", {guid, deletedMessage}));
         return {};
     });
 }

@@ -115,6 +115,9 @@ CREATE TABLE deferred (
     letter BLOB DEFAULT NULL);
 )";
 
+// Read by nobody; stores carry it.
+constexpr const char* sendersOfDeleted = "ALTER TABLE deleted ADD COLUMN sender TEXT NOT NULL DEFAULT '*'";
+
 std::string partialIndex(const std::string& name, const std::string& column, const std::string& condition) {
     return "CREATE INDEX " + name + " ON message (" + column + ") WHERE " + condition + ";\n";
 }
@@ -126,8 +129,8 @@ std::span<const sql::Step> steps() {
         tables + partialIndex("unread", "rowID", unread) + partialIndex("unsent", "rowID", unsent) +
         partialIndex("undelivered", "rowID", undelivered) + partialIndex("failed", "dateSent", failed) +
         partialIndex("expiring", "rowID", expiring) + partialIndex("dirty", "rowID", dirty);
-    static const sql::Step steps[] = {{first.c_str()},
-                                      {secondFile, "SELECT 1 FROM sqlite_master WHERE name = 'deferred'"}};
+    static const sql::Step steps[] = {
+        {first.c_str()}, {secondFile, "SELECT 1 FROM sqlite_master WHERE name = 'deferred'"}, {sendersOfDeleted}};
     return steps;
 }
 
