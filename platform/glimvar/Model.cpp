@@ -131,17 +131,15 @@ public:
         return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
     }
 
-    // Of photos that the service surely does not have: the one with that GUID, or all. Answers those of their files
-    // that have been uploaded.
+    // What waits to be added: the object with that GUID, those in or on it, or all. Answers their files that have been
+    // uploaded.
     Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
         std::vector<Activity> futile;
         TRY(eachActivity([&](Activity activity) -> Result<bool> {
             const Item& object = activity.deed.object;
-            const bool isMeant = object.kind == Kind::collection && (GUID.empty() || object.GUID == GUID);
-            const auto isMissing = [](const MSAsset& asset) { return asset.receipt.url.empty(); };
-            if (activity.deed.verb == Deed::Verb::add && isMeant &&
-                (activity.refusedAt || std::ranges::any_of(object.assets, isMissing)))
-                futile.push_back(std::move(activity));
+            const bool isMeant =
+                GUID.empty() || object.GUID == GUID || object.albumGUID == GUID || object.assetCollectionGUID == GUID;
+            if (activity.deed.verb == Deed::Verb::add && isMeant) futile.push_back(std::move(activity));
             return true;
         }));
         std::vector<MSAsset> uploaded;
@@ -300,8 +298,18 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     return change([&](Tables& tables) -> Result<void> {
         for (Deed deed : deeds) {
             const std::string& GUID = deed.object.GUID;
-            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::clearStream)
+            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
+                deed.verb == Deed::Verb::clearStream)
                 deed.object.assets = TRY(tables.takeBack(GUID));
+            if (deed.verb == Deed::Verb::rename) {
+                TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND GUID = ?2 AND verb = ?3",
+                               {GUID, static_cast<int>(deed.verb)}));
+                // The user goes on by the new name, and may give the old one to another album.
+                if (std::optional<Item> album = TRY(tables.find(GUID)); album && album->isMine) {
+                    album->name = deed.object.name;
+                    TRY(tables.run("UPDATE object SET data = ?3 WHERE scope = ?1 AND GUID = ?2", {GUID, pack(*album)}));
+                }
+            }
             if (deed.verb == Deed::Verb::add) {
                 const std::optional<Item> known = TRY(tables.find(GUID));
                 if (known && (known->isPublished || known->state == Item::State::waiting)) continue;

@@ -64,12 +64,11 @@ class Pairing(Neighbours):
         self.assertIn("is no", self.refusal("device", "pair", watch.folder, phone.folder))
         self.assertEqual(phone.tool("pair", phone.folder, watch.folder, "--configure", 0),
                          "Phone and Watch are paired.")
-        pairing_id = phone.tool("pair", "list").split()[-1]
         for device in (phone, watch):
             device.stop()
-        for device, peer in ((phone, "Watch +active +Watch30,1"), (watch, "Phone +active +Pellix30,1")):
+        for device, peer, line in ((phone, watch, "Watch +active +Watch30,1"), (watch, phone, "Phone +active +Pellix30,1")):
             device.start()
-            self.assertRegex(device.tool("pair", "list"), f"^{peer} +5.0.0 +{pairing_id}$")
+            self.assertRegex(device.tool("pair", "list"), f"^{line} +5.0.0 +{peer.tool('get', 'device-id')}$")
         self.wait_for_list("paired with Watch (1 m)")
         on_phone, on_watch = Notifications(phone), Notifications(watch)
 

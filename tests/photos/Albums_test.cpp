@@ -302,6 +302,24 @@ TEST_F(Albums, ARequestWhoseAnswerWasLostUndoesNothingThatCameAfterIt) {
     EXPECT_EQ(ann.published(Realm::stream), std::vector{later + " " + later});
 }
 
+TEST_F(Albums, WhatIsTakenBackBeforeItWasSentNeverGoesAndANewNameCountsAtOnce) {
+    ann.device.setFact(facts::wifi, false);
+    const std::string late = ann.addPhoto(album), remark = ann.comment(late), dropped = ann.createAlbum(),
+                      guest = ann.invite(dropped, "bob@example.com");
+    *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, late}});
+    *ann.ask(kMSGAModelDeleteAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, dropped}});
+    for (const char* name : {"Mistyped", "Trip 2"})
+        *ann.ask(kMSGAModelModifyAlbumMetadataFn, {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", name}}}});
+    EXPECT_EQ(ann.find(album)->name, "Trip 2");
+    for (const std::string& gone : {late, remark, dropped, guest}) EXPECT_FALSE(ann.find(gone));
+    const Model model = ann.withClient([](Client& client) { return client.model(Realm::albums); });
+    EXPECT_EQ(model.activityCount(), 3u) << "two removals and one name";
+    ann.device.setFact(facts::wifi, true);
+    world.settle();
+    EXPECT_EQ(model.activityCount(), 0u);
+    EXPECT_EQ(bob.find(album)->name, "Trip 2");
+}
+
 TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {
     TestDevice& evesPhone = addDevice("Eve", {"phone", "eve@example.com"});
     TestCorrespondent eve(evesPhone, {announcementTopic});

@@ -61,6 +61,7 @@ class Photos(unittest.TestCase):
         done = device.run("albums", *arguments, check=False)
         self.assertEqual(done.returncode, 1)
         self.assertIn(why, done.stderr)
+        return done.stdout.strip()
 
     def test_the_life_of_an_album(self):
         """One story, since devices take long to start."""
@@ -68,6 +69,10 @@ class Photos(unittest.TestCase):
         self.a_damaged_file_is_told_and_replaced()
         self.kill_everything(self.rights_and_the_budget())
 
+        self.assertEqual(albums(self.ann, "invite", "Trip", "+4917012345678"),
+                         "Invited +4917012345678.\nNobody has +4917012345678 yet.")
+        self.assertCountEqual(albums(self.ann, "show", "Trip").splitlines()[:2],
+                              ["bob@example.com shares it.", "+4917012345678 is invited."])
         albums(self.ann, "uninvite", "Trip", "bob@example.com")
         wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and albums(self.bob, "list") == "There are no albums.", "the album to go")
         budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
@@ -100,12 +105,13 @@ class Photos(unittest.TestCase):
 
         bob.set_fact("wifi", False)
         self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
-        self.assert_refused(bob, "Queued", "add", "Trip", picture)
+        waiting = self.assert_refused(bob, "Queued", "add", "Trip", picture)
         albums(ann, "contributors", guid, "off")
         bob.set_fact("wifi", True)
         # The first was refused while somebody waited.
         refused = re.compile(r"\((.*)\) was refused: only the album's owner adds photos")
         wait_for(lambda: len(refused.findall(albums(bob, "status"))) == 2, "the second refusal")
+        self.assertIn(waiting, refused.findall(albums(bob, "status")))
         albums(bob, "remove", *refused.findall(albums(bob, "status")))
         self.assertNotIn("refused", albums(bob, "status"))
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")

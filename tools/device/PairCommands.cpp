@@ -178,7 +178,7 @@ Result<void> pairListCommand(const Path& folder, Arguments arguments) {
             lines.push_back(formatText("%s%s %-9s %-11s %-8s %s",
                                        folders.size() > 1 ? cli::column(each.filename().native() + ":", 17) : "",
                                        cli::column(pairing.profile.name, 16), standingOf(pairing),
-                                       pairing.profile.model, pairing.profile.systemVersion, pairing.pairingID));
+                                       pairing.profile.model, pairing.profile.systemVersion, pairing.peer));
     cli::printList(lines, "Nothing is paired.");
     return {};
 }
