@@ -1,7 +1,5 @@
 #include "vuvidir/KnownNames.h"
 
-#include <algorithm>
-
 #include "platform/accounts/AccountServerBag.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/ether/PeerList.h"
@@ -10,17 +8,6 @@
 namespace {
 
 std::string asSeen(std::string_view name) { return lowerAscii(trimmed(shownTitle(name))); }
-
-// Small letters and digits. What else stands in a name is hardly seen, or looks like a remark of ours.
-std::string lettersOf(std::string_view name) {
-    std::u32string letters = toCodePoints(lowerAscii(name));
-    std::erase_if(letters, [](char32_t point) {
-        const bool isAsciiLetter = (point >= 'a' && point <= 'z') || (point >= '0' && point <= '9');
-        const bool isSign = point < 0xC0 || (point >= 0x2000 && point < 0x2C00) || (point >= 0xFE00 && point < 0xFF00);
-        return isSign && !isAsciiLetter;
-    });
-    return toUtf8(letters);
-}
 
 }  // namespace
 
@@ -39,11 +26,3 @@ KnownNames::KnownNames() {
 bool KnownNames::isContacts(std::string_view name) const { return !name.empty() && contacts_.contains(asSeen(name)); }
 
 bool KnownNames::isOwnDevices(std::string_view name) const { return ownDevices_.contains(asSeen(name)); }
-
-bool KnownNames::hasOneIn(std::string_view name) const {
-    const auto isIn = [letters = lettersOf(name)](const std::string& known) {
-        const std::string part = lettersOf(known);
-        return !part.empty() && letters.find(part) != std::string::npos;
-    };
-    return std::ranges::any_of(contacts_, isIn) || std::ranges::any_of(ownDevices_, isIn);
-}

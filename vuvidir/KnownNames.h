@@ -12,7 +12,7 @@ public:
     // As a person would tell them apart.
     bool isContacts(std::string_view name) const;
     bool isOwnDevices(std::string_view name) const;
-    bool hasOneIn(std::string_view name) const;  // so that it may be taken for theirs
+    bool contains(std::string_view name) const { return isContacts(name) || isOwnDevices(name); }
 
 private:
     std::set<std::string> contacts_, ownDevices_;

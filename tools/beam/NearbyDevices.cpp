@@ -17,7 +17,7 @@ void markStrangersWithKnownNames(const SFNodeList& devices) {
     const KnownNames known;
     for (const SFNodeRef& device : devices)
         if (device->hasKind(kSFNodeKindUnknown) && !device->hasKind(kSFNodeKindMe) &&
-            known.hasOneIn(device->displayName))
+            known.contains(device->displayName))
             device->secondaryName = kNotAContact;
 }
 

@@ -107,6 +107,6 @@ JudgedSender judgeAsker(const IncomingTransfer& told, const CertificateChain& cl
     sender.isMe = senderIsMe(clientTrust);
     std::string& name = sender.person->displayName;
     const bool isStranger = !sender.isMe && sender.person->hasKind(kSFNodeKindUnknown);
-    if (isStranger && KnownNames().hasOneIn(name)) name += " (" + std::string(kNotAContact) + ")";
+    if (isStranger && KnownNames().contains(name)) name += " (" + std::string(kNotAContact) + ")";
     return sender;
 }
