@@ -65,7 +65,7 @@ struct IMDChat {
     void resetNimbaseSyncState() { cloudState = 0; }
 
     // Its columns and "participants". In a list of chats it also has "unreadCount" and, unless it is empty,
-    // "lastMessage"; "failedCount" if any of its messages has failed; a group's also "hasUserWritten", lately.
+    // "lastMessage"; "failedCount" if any of its messages has failed.
     Dictionary dictionaryRepresentation() const;
     static IMDChat fromDictionary(const Dictionary& representation);
     std::string description() const { return guid; }

@@ -56,8 +56,6 @@ Array IMDChatRegistry::representationsOf(const std::vector<IMDChat>& chats, Last
             Dictionary representation = chat.dictionaryRepresentation();
             representation["unreadCount"] = unread[chat.rowID];
             if (failed.contains(chat.rowID)) representation["failedCount"] = failed.at(chat.rowID);
-            if (chat.isGroup())
-                representation["hasUserWritten"] = TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat));
             if (lastMessage == LastMessage::load)
                 if (const auto last = TRY(hub_.store.messages.lastMessageOf(chat)))
                     representation["lastMessage"] = archive(*last);

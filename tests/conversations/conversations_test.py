@@ -137,9 +137,6 @@ class Conversations(unittest.TestCase):
         self.assertIn(f"{guid} (with {BOB})", refusal)
         self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
-        request(stranger, "chat:updateDisplayName:", "Quillet/43/chatZed", "Bob")
-        wait_for(lambda: query(ann, "select 1 from chat where displayName = 'Bob'"), "the name")
-        self.assertIn("you have not written in Bob yet, a group with zed@example.com.", ann.run("messages", "send", "Bob", "x", check=False).stderr)
 
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")

@@ -35,8 +35,7 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
     for (const char* key : {"chats", "personMergedChats"})
         for (const Dictionary& entry : dictionariesIn(information.at(key)))
             chats.push_back({IMDChat::fromDictionary(entry), entry.get("unreadCount", std::int64_t{0}),
-                             entry.get("failedCount", std::int64_t{0}), unarchive<IMItem>(entry.at("lastMessage")),
-                             entry.get("hasUserWritten", false)});
+                             entry.get("failedCount", std::int64_t{0}), unarchive<IMItem>(entry.at("lastMessage"))});
     return chats;
 }
 

@@ -8,7 +8,6 @@
 struct ListedChat : IMDChat {
     std::int64_t unreadCount = 0, failedCount = 0;
     std::optional<IMItem> lastMessage;
-    bool hasUserWritten = false;  // in a group: anybody can open one, and choose its name and members
 };
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the newest first
 // Fails when the daemon cannot read its store: it then lists no chats, whether there are any or not.

@@ -89,17 +89,12 @@ private:
     Result<IMDChat> findChat(const Dictionary& information) {
         std::vector<std::string> addresses = recipientsIn(outgoing_.to, information);
         if (addresses.empty()) {
-            const ListedChat named = TRY(theChatCalled(outgoing_.to, information)).front();
+            const IMDChat named = TRY(theChatCalled(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
-            if (!named.hasUserWritten && named.guid != outgoing_.to)
-                return cli::refusal(formatText("you have not written in %s yet, a group with %s. Then it goes by %s.",
-                                               outgoing_.to, join(named.participants, ", "), named.guid));
             return named;
         }
         if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
-        std::vector<ListedChat> groups = chatsCalled(outgoing_.to, information);
-        std::stable_partition(groups.begin(), groups.end(), std::mem_fn(&ListedChat::hasUserWritten));
-        for (const IMDChat& group : groups)
+        for (const IMDChat& group : chatsCalled(outgoing_.to, information))
             if (!group.hasLeft()) return group;
         return IMDChat{.chatIdentifier = "chat" + lowerAscii(Device::current().random.uuid().text()),
                        .style = groupChatStyle,
