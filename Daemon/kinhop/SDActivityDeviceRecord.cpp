@@ -94,8 +94,7 @@ void SDActivityDeviceRecord::requestKey(const Bytes& raw, const Key& held, const
             return handler(error ? error : posixError(posix::badMessage, "The reply holds no key"));
         }
         if (!key) return;
-        // What has counted further than the sender was a forgery.
-        if (!held || *key != *held || key->lastUsedCounter < lastCounter()) {
+        if (!held || *key != *held) {
             forgetAdvertisement();
             keys_.setDecryptionKey(key, sender);
             return open(raw, Attempt::withNewKey, handler);

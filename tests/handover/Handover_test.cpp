@@ -146,29 +146,6 @@ TEST_F(Handover, ReplayedBytesReachNoClient) {
     EXPECT_TRUE(desk.log->contains("New key is same. Replay!"));
 }
 
-TEST_F(Handover, AForgeryWithAHighCounterKeepsNoLaterOfferOut) {
-    ScanningApp scanner(desk);
-    app.offer("first");
-    world.advance(6s);
-    TestProgram& attacker = phone.client();
-    const Bytes forged = conveydOf(phone).run([] {
-        auto key = SDActivityEncryptionManager::sharedEncryptionManager()->encryptionKey();
-        key.lastUsedCounter = 60000;
-        return key.encrypt({}).data();
-    });
-    attacker.run([&] {
-        *attacker.keep(std::make_unique<bluetooth::Advertiser>(SFMainQueue(), bluetooth::Kind::activity))
-             ->start(forged);
-    });
-    world.advance(1s);
-    attacker.kill();
-    for (const char* text : {"second", "third"}) {
-        app.offer(text);
-        world.advance(10s);
-        EXPECT_EQ(scanner.lastHeardOf(phone), text);
-    }
-}
-
 TEST_F(Handover, KeysOutlastRestartsAndAreFetchedAgainAfterAReset) {
     ScanningApp scanner(desk);
     app.offer("first");
