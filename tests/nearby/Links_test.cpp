@@ -219,20 +219,6 @@ TEST_F(UnlockLink, StrangersGetSixteenConnections) {
     EXPECT_EQ(atDesk.results, Results{0});
 }
 
-TEST_F(UnlockLink, StrangersWhoCallLeaveRoomForOneThatWeCall) {
-    for (int number = 1; number <= 17; ++number) {
-        TestProgram& stranger = addDevice("Stranger " + std::to_string(number)).client();
-        stranger.keep(stranger.run([&] {
-            return bluetooth::Link::connect(stranger.program().mainQueue, bluetoothIDOf(phone), nearby::framePort,
-                                            bluetooth::Encryption::no, {});
-        }));
-    }
-    world.settle();
-    EXPECT_TRUE(hasConnections(phone, 8));
-    start(phone, addDevice("TV box"));
-    EXPECT_TRUE(hasConnections(phone, 9));
-}
-
 TEST_F(UnlockLink, EvenKnownPeersGetOnlyThirtyTwoConnections) {
     TestDevice& hub = addDevice("Hub");
     TestProgram& program = hub.client();

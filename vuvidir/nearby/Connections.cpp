@@ -25,10 +25,10 @@ Connection* Connections::find(const Uuid& peer) const {
     return found == connections_.end() ? nullptr : found->second.get();
 }
 
-Connection* Connections::findOrAdd(const Uuid& peer, std::size_t strangersAllowed) {
+Connection* Connections::findOrAdd(const Uuid& peer) {
     if (Connection* connection = find(peer)) return connection;
     const std::size_t strangers = std::ranges::count_if(peers(), [this](const Uuid& other) { return !isKnown(other); });
-    if (connections_.size() >= connectionsMax || (strangers >= strangersAllowed && !isKnown(peer))) {
+    if (connections_.size() >= connectionsMax || (strangers >= strangersMax && !isKnown(peer))) {
         link_log.warning("### Too many connections for one with %@", peer);
         return nullptr;
     }
@@ -37,11 +37,11 @@ Connection* Connections::findOrAdd(const Uuid& peer, std::size_t strangersAllowe
 
 void Connections::accept(std::unique_ptr<bluetooth::Link> link) {
     if (options_.admits && !options_.admits({.peer = link->peer(), .encrypted = link->isEncrypted()})) return;
-    if (Connection* connection = findOrAdd(link->peer(), strangersMaxForCallers)) connection->called(std::move(link));
+    if (Connection* connection = findOrAdd(link->peer())) connection->called(std::move(link));
 }
 
 Result<void> Connections::addClient(const Uuid& peer, Client client, Secrecy secrecy) {
-    Connection* connection = findOrAdd(peer, strangersMax);
+    Connection* connection = findOrAdd(peer);
     if (!connection) return SFStatusError(kSFStatusNoResources);
     connection->addClient(client, secrecy);
     return {};

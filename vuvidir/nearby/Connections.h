@@ -15,7 +15,6 @@ inline constexpr Log link_log{"nearby_link"};
 inline constexpr std::string_view framePort = "com.velmar.sharing.frames";
 
 inline constexpr std::size_t connectionsMax = 32, strangersMax = 16;
-inline constexpr std::size_t strangersMaxForCallers = 8;  // who calls leaves room for the strangers that we call
 inline constexpr std::size_t waitingSizeMax = 1 << 20;  // on one connection
 inline constexpr Duration unfinishedLimit = 10s;        // for a frame that has begun to cross, in either direction
 
@@ -84,7 +83,7 @@ private:
     friend class Connection;
 
     Connection* find(const Uuid& peer) const;
-    Connection* findOrAdd(const Uuid& peer, std::size_t strangersAllowed);
+    Connection* findOrAdd(const Uuid& peer);
     void accept(std::unique_ptr<bluetooth::Link> link);
     void completeLater(Completion done, std::int64_t status) const;
 
