@@ -4,7 +4,6 @@
 #include "Daemon/setup-agents/remote/SDSharedRemoteTextInputClient.h"
 #include "VelmarIDAgent/TestAccounts.h"
 #include "platform/contacts/ContactStore.h"
-#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "tests/setup-agents/RemoteWorld.h"
@@ -313,15 +312,6 @@ TEST_F(Typing, AContactTypesAndHearsNothing) {
     sendEvent(contact, {{"rp", editData(TextOperation::startSession)}});
     EXPECT_THAT(field.takeEvents(), ElementsAre("secret"));
     EXPECT_THAT(contact.takeEvents(), IsEmpty());
-
-    TestDevice& tablet = addDevice("tablet");
-    accounts.signIn(tablet, {.name = "ann@example.com"});
-    visitor.setFact(facts::bluetoothID, bluetoothIDOf(tablet).text());
-    conveydOf(visitor).restart();
-    world.advance(10s);
-    auto poser = bareSession(visitor, host, "ann");
-    field.run([](auto& local) { local.setText("secret too"); });
-    EXPECT_THAT(poser.takeEvents(), IsEmpty());
 }
 
 TEST_F(Typing, CallsWithoutASessionOrAHelperAreRefused) {

@@ -27,8 +27,9 @@ Connection* Connections::find(const Uuid& peer) const {
 
 Connection* Connections::findOrAdd(const Uuid& peer) {
     if (Connection* connection = find(peer)) return connection;
-    const std::size_t strangers = std::ranges::count_if(peers(), [this](const Uuid& other) { return !isKnown(other); });
-    if (connections_.size() >= connectionsMax || (strangers >= strangersMax && !isKnown(peer))) {
+    const auto isStranger = [&](const Uuid& identifier) { return !options_.isKnown || !options_.isKnown(identifier); };
+    const std::size_t strangers = std::ranges::count_if(peers(), isStranger);
+    if (connections_.size() >= connectionsMax || (strangers >= strangersMax && isStranger(peer))) {
         link_log.warning("### Too many connections for one with %@", peer);
         return nullptr;
     }

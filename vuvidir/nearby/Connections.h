@@ -73,7 +73,6 @@ public:
     std::size_t room(const Uuid& peer) const;  // for payloads that may still be handed over
 
     std::optional<LinkInfo> link(const Uuid& peer) const;  // while it is up
-    bool isKnown(const Uuid& peer) const { return options_.isKnown && options_.isKnown(peer); }
     std::vector<Uuid> peers() const;
     std::string state() const;
 

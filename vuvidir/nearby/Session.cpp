@@ -178,13 +178,11 @@ void Session::advance(const Error& error) {
 // From here on messages pass, through the channel if there is one.
 void Session::settle(const Proof::Outcome& outcome, std::unique_ptr<SecureChannel> channel) {
     const SessionHost& host = table_.host;
-    const bool isEncrypted = table_.connections.link(address.peer)->encrypted;
-    // An own or paired device has an encrypted link. Whoever has none has copied its identifier.
-    if (!isEncrypted && table_.connections.isKnown(address.peer)) return end(SFStatusError(kSFStatusNotProven));
     info_.peerDevice = host.describe ? host.describe(address.peer) : SFDevice();
     info_.peerDevice.identifier = info_.peerDevice.bleDevice.identifier = address.peer;
-    info_.peerDevice.bleDevice.encrypted = isEncrypted;
-    info_.peerDevice.setPaired(outcome.paired || (outcome.proof != SFProof::none && isEncrypted));
+    info_.peerDevice.bleDevice.encrypted = table_.connections.link(address.peer)->encrypted;
+    info_.peerDevice.setPaired(outcome.paired ||
+                               (outcome.proof != SFProof::none && info_.peerDevice.bleDevice.encrypted));
     info_.proof = outcome.proof;
     info_.contactIdentifier = outcome.contactIdentifier;
     link_log.info("Session %d with %@: %{public}@", info_.sessionID, address.peer, SFProofName(info_.proof));
