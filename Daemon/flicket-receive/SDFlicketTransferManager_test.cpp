@@ -211,6 +211,15 @@ TEST_F(TransferManager, AnotherDeviceWithTheSameDownloadsClearsAwayOnlyWhatNobod
     EXPECT_FALSE(exists(file));
 }
 
+TEST_F(TransferManager, ALinkInPlaceOfTheTransfersFolderCostsNothingThatLiesBehindIt) {
+    put(phone.folder / "Documents/diary");
+    *makeFolders(downloads);
+    create_directory_symlink(phone.folder, downloads / "com.velmar.Flicket");
+    start();
+    EXPECT_TRUE(exists(phone.folder / "Documents/diary"));
+    EXPECT_FALSE(is_symlink(downloads / "com.velmar.Flicket"));
+}
+
 TEST_F(TransferManager, AChosenDestinationLosesOnlyTheItemsOfAnUnfinishedTransfer) {
     put(downloads / "mine");
     phone.setFact(facts::uiLocked, true);

@@ -25,7 +25,11 @@ bool isPlainName(std::string_view name) {
 std::optional<Path> persistedTransfersBaseURL() {
     const auto downloads = copyDownloadsURL();
     if (!downloads) return {};
-    return *downloads / transfersFolderName;
+    Path folder = *downloads / transfersFolderName;
+    // What was received can bring a link of that name, and each start deletes what it finds here.
+    std::error_code ignored;
+    if (is_symlink(folder, ignored) && !std::filesystem::remove(folder, ignored)) return {};
+    return folder;
 }
 
 Result<Path> SDUniqueTemporaryFolder(const Path& destination) {
