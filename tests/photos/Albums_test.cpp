@@ -9,6 +9,7 @@
 #include "platform/queues/FreeSpace.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/urls/Urls.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/photos/PhotoWorld.h"
