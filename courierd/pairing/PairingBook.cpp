@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/accounts/AccountAuthenticator.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/log/Log.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
@@ -109,12 +108,6 @@ Result<void> Book::advance(const Uuid& pairingID, Stage stage) {
 }
 
 Result<void> Book::end(const Uuid& pairingID, Origin origin) {
-    // Whoever has the watch next may be somebody else.
-    if (const Pairing* ended = find(pairingID); ended && ended->paired() && !ended->peerIsWatch)
-        if (const Error error = signOutAccount().error()) {
-            failed_();
-            return error;
-        }
     // Programs may still be clearing up in the data folder. The note keeps it until the device restarts.
     std::ignore = makeFolders(folderNote(pairingID.text()));
     return change(pairingID, [&](Draft& draft, Pairing& listed) {

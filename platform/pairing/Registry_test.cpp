@@ -8,7 +8,6 @@
 #include "platform/pairing/PairedRegistryMigrator.h"
 #include "platform/pairing/PairingFile.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
-#include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
@@ -251,7 +250,6 @@ TEST_F(Pairings, OneWatchIsActiveAndTheWatchesFollow) {
 
 TEST_F(Pairings, UnpairingWorksWhileApartAndTheFolderStaysUntilTheNextStart) {
     ASSERT_FALSE(pair(phone, watch));
-    watch.setFact(facts::accountName, "kim@example.com");
     onPhone.take(), onWatch.take();
     cut(watch);
     EXPECT_FALSE(changePairing(phone, watch, &Control::remove));
@@ -266,7 +264,6 @@ TEST_F(Pairings, UnpairingWorksWhileApartAndTheFolderStaysUntilTheNextStart) {
     ether.setFailure({});  // and it has forgotten the cut
     world.advance(5min);
     EXPECT_EQ(onWatch.take(), (Events{"unpaired Phone", "status"}));
-    EXPECT_EQ(Facts(watch.device).get(facts::accountName), "") << "it may be somebody else's next";
     EXPECT_FALSE(courierOf(phone).running() || courierOf(watch).running());
 
     const Path folder = textOf(*onPhone.last, PairedRegistryDevicePropertyLocalPairingDataStorePath);

@@ -6,7 +6,6 @@
 #include "platform/notices/DistributedCenter.h"
 #include "platform/power/PowerAssertions.h"
 #include "platform/sensors/WearerFacts.h"
-#include "platform/settings/AccountFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/ManagedFacts.h"
@@ -127,15 +126,13 @@ TEST_F(Attempt, NeedsAWatchThatIsWornAndUnlocked) {
     EXPECT_THAT(leftovers(), IsEmpty());
 }
 
-TEST_F(Attempt, AnUnpairedWatchOpensNothingWhateverAccountItClaims) {
+TEST_F(Attempt, AnUnpairedWatchOpensNothingUntilItIsPairedAndEnabledAgain) {
     for (const bool isRunning : {true, false}) {
         SCOPED_TRACE(isRunning);
         if (!isRunning) conveydOf(watch).kill();
         ASSERT_FALSE(changePairing(phone, watch, &pairing::Control::remove));
         if (!isRunning) conveydOf(watch).start();
-        world.advance(5s);
-        watch.setFact(facts::accountName, kim);
-        world.advance(5s);
+        world.advance(10s);
         EXPECT_FALSE(holdsSecrets(watch));
         EXPECT_NE(attempt().error, Error());
         EXPECT_FALSE(isUnlocked(desk));

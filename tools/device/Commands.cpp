@@ -64,7 +64,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"nearby", "[--all] [--follow]", "Lists the own devices around, or all that advertises, with signal and fields; --follow also prints each change", runningDevice, nearbyCommand},
         {"pair", "PHONE WATCH [--configure SECONDS]", "Pairs two running devices that are near each other; they take 3 s to configure", nothing, pairCommand},
         {"pair list", "", "Lists the pairings: peer, standing, model, system version, pairing ID", folder, pairListCommand},
-        {"pair remove", "WATCH", "Unpairs; the other side follows when it is near. On a watch, name its phone", folder, pairRemoveCommand},
+        {"pair remove", "WATCH", "Unpairs; the other side follows when it can be reached. On a watch, name its phone", folder, pairRemoveCommand},
         {"pair activate", "WATCH", "Makes it the phone's active watch", folder, pairActivateCommand},
         {"pair archive", "WATCH", "Puts it out of use, and keeps its pairing", folder, pairArchiveCommand},
         {"setup repair", "NAME", "Raises the card that repairs the nearby device of that name", runningDevice, setupRepairCommand},
