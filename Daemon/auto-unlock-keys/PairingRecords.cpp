@@ -35,7 +35,7 @@ void PairingRecords::migrateLegacyWatchIDToCompanionIDs() {
         if (const auto* companionID = entry.value.as<std::string>()) table_[entry.key] = {*companionID};
     for (const Entry& entry : watches)
         if (const auto* watchID = entry.value.as<std::string>()) table_[*watchID] = {entry.key};
-    if (table_.empty() || saveWatchIDsToPairingRecords()) return;
+    if (table_.empty() || !saveWatchIDsToPairingRecords()) return;
     if (!companions.empty()) removeFile(byWatch);
     if (!watches.empty()) removeFile(byCompanion);
 }
@@ -56,12 +56,12 @@ bool PairingRecords::change(const std::function<void(Table&)>& change) {
     std::unique_lock lock(mutex_);
     const std::size_t before = table_.size();
     change(table_);
-    const Error failure = saveWatchIDsToPairingRecords();
+    const bool saved = saveWatchIDsToPairingRecords();
     // A full disk can still lose a file. Better that a restart finds no watch turned on than one that was turned off.
-    if (failure && !isDamage(failure) && table_.size() < before) removeFile(pairingRecordsPath());
+    if (!saved && table_.size() < before) removeFile(pairingRecordsPath());
     lock.unlock();
     if (changed_) changed_();
-    return !failure;
+    return saved;
 }
 
 bool PairingRecords::setCompanionID(const DeviceID& companionID, const DeviceID& watchID) {
@@ -84,17 +84,17 @@ bool PairingRecords::removePairingRecordForWatchID(const DeviceID& watchID) {
     return change([&](Table& table) { table.erase(watchID); });
 }
 
-Error PairingRecords::saveWatchIDsToPairingRecords() {
+bool PairingRecords::saveWatchIDsToPairingRecords() {
     Dictionary entries;
     for (const auto& [watchID, record] : table_) entries[watchID] = recordFields::encode(record);
-    const Error failure =
-        SettingsFile(pairingRecordsPath()).update([&](Dictionary& stored) { stored = entries; }).error();
-    if (failure) {
-        auto_unlock_log.error("Error persisting watch ID to pairing record: %@", failure);
+    const SettingsFile file(pairingRecordsPath(), WhenDamaged::startAfresh);
+    const auto saved = file.update([&](Dictionary& stored) { stored = entries; });
+    if (!saved) {
+        auto_unlock_log.error("Error persisting watch ID to pairing record: %@", saved.error());
         saving_.failed();
     } else {
         auto_unlock_log.debug("Saved watch ID to pairing record: %@", entries);
         saving_.succeeded();
     }
-    return failure;
+    return static_cast<bool>(saved);
 }

@@ -8,8 +8,8 @@
 #include "platform/queues/Program.h"
 #include "platform/values/Error.h"
 
-// What a lock knows of each watch that can unlock it, and its file. A damaged one is left as it is: then no watch is
-// known, and no change is saved. For any queue of the daemon.
+// What a lock knows of each watch that can unlock it, and its file. A damaged one counts as empty. For any queue of the
+// daemon.
 class PairingRecords {
 public:
     using DeviceID = std::string;
@@ -49,7 +49,7 @@ public:
 private:
     // With the lock held
     void migrateLegacyWatchIDToCompanionIDs();
-    Error saveWatchIDsToPairingRecords();
+    bool saveWatchIDsToPairingRecords();
 
     const std::function<void()> changed_;
 

@@ -141,18 +141,10 @@ TEST_F(StoredKeys, PairingRecordsTakeOverTheOlderFiles) {
     EXPECT_FALSE(fs::exists(byWatch) || fs::exists(byCompanion));
 }
 
-TEST_F(StoredKeys, NoDamagedFileOfPairingsGoes) {
-    const auto addAndRemove = [] {
-        PairingRecords table;
-        return table.change([](auto& rows) { rows["W"]; }) && table.removePairingRecordForWatchID("W");
-    };
-    *replaceFile(byWatch, toBytes("rubbish"));
-    EXPECT_TRUE(device.run(addAndRemove));
-    EXPECT_EQ(*readFile(byWatch), toBytes("rubbish"));
-
+TEST_F(StoredKeys, DamagedPairingRecordsBeginAfresh) {
     *replaceFile(records, toBytes("rubbish"));
-    EXPECT_FALSE(device.run(addAndRemove));
-    EXPECT_EQ(*readFile(records), toBytes("rubbish"));
+    device.run([] { EXPECT_TRUE(PairingRecords().setCompanionID("P", "W")); });
+    device.run([] { EXPECT_EQ(PairingRecords().companionIDForWatchID("W"), "P"); });
 }
 
 TEST_F(StoredKeys, AFullDiskCostsNoSecretAndNoOlderFile) {
