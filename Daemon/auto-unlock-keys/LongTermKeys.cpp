@@ -243,13 +243,8 @@ bool LongTermKeys::removeEscrowRecordOf(const DeviceID& watchID) const {
 
 void LongTermKeys::removeAllRemoteLTKsOnSignOut() {
     auto_unlock_log.notice("Removing all remote LTKs on sign out");
-    queue_->sync([this] {
-        for (const LTKView view : bothLTKViews)
-            for (const DeviceID& deviceID : unlockKeychain::keychainDevices(view, local_.deviceID()).valueOr({}))
-                unlockKeychain::deleteRemoteLongTermKeyForDeviceID(deviceID, view, unlockKeychain::Tombstone::no);
-        remote_.clearRemoteLTKs();
-    });
-    handlers_.remoteLTKsMayHaveChanged();
+    clearRemoteLTKs();
+    updateRemoteLTKs();  // the keychain drops their copies itself, and may have those of the next account already
 }
 
 void LongTermKeys::clearRemoteLTKs() {

@@ -314,6 +314,31 @@ TEST_F(Enabling, IsBackOnceTheComputerHasSignedInAndIsUnlocked) {
     }
 }
 
+TEST_F(Enabling, OutlastsAMomentInWhichThePhoneOrTheWatchIsSignedOut) {
+    enableAndLock();
+    for (TestDevice* device : {&phone, &watch}) {
+        SCOPED_TRACE(device->name);
+        device->setFact(facts::accountName, "");
+        world.advance(1s);
+        device->setFact(facts::accountName, kim);
+        world.advance(10s);
+        EXPECT_EQ(attempt().error, Error());
+        lock(desk);
+    }
+}
+
+TEST_F(Enabling, WorksAgainOnceAllDevicesHaveAnotherAccount) {
+    ASSERT_EQ(enable(watch).error, Error());
+    for (const char* account : {"new@example.com", kim}) {
+        SCOPED_TRACE(account);
+        for (TestDevice* device : {&desk, &phone, &watch}) device->setFact(facts::accountName, account);
+        world.advance(10s);
+        EXPECT_EQ(enable(watch).error, Error());
+        lock(desk);
+        EXPECT_EQ(attempt().error, Error());
+    }
+}
+
 TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
     enableAndLock();
     cut(watch);
