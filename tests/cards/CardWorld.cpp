@@ -58,7 +58,7 @@ testing::AssertionResult CardWorld::waitFor(std::string_view textOrPage, Duratio
 std::string CardWorld::textOf(std::string_view outlet) { return screen.element(outlet).properties.get("text", ""); }
 
 const std::string& CardWorld::saidBy(const SimulatedThing& thing) {
-    return said_[thing.terminal.get()] += thing.terminal->takeOutput();
+    return said_[thing.terminal] += thing.terminal->takeOutput();
 }
 
 std::string CardWorld::numberAfter(const SimulatedThing& thing, std::string_view words) {

@@ -60,7 +60,7 @@ private:
 
     const ui::CardClasses cards_;
     const std::shared_ptr<Controllers> controllers_ = std::make_shared<Controllers>();
-    std::map<const ScriptedTerminal*, std::string> said_;
+    std::map<std::shared_ptr<ScriptedTerminal>, std::string> said_;
 
 public:
     AgentDevice& phone;
