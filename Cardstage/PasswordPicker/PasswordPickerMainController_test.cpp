@@ -122,11 +122,10 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
         bool isChosen = true;
     } cases[] = {
         {{{"urlStr", "https://tv.films.example"}}, "for tv.films.example", "ada (https://www.Films.example/in)"},
-        {{{"bundleID", "com.example.films"}, {"localizedAppName", "Films"}}, "“Films”", "Abe (bank.example)", false},
-        {{{"urlStr", "https://shop.example"}, {"associatedDomains", Array{"notfilms.example"}}},
-         "for shop.example",
-         "Abe (bank.example)",
-         false},
+        {{{"bundleID", "com.example.films"}, {"localizedAppName", "Films"}}, "“Films”", "ada (com.example.films)"},
+        {{{"unlocalizedAppName", "Other"}, {"associatedDomains", Array{"notfilms.example"}}},
+         "“Other”",
+         "ada (notfilms.example)"},
         {{{"urlStr", "https://films.example.evil.example"}}, "evil.example", "Abe (bank.example)", false},
         {{{"urlStr", "no address"}}, "asks for a password", "Abe (bank.example)", false},
     };

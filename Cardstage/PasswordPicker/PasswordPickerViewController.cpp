@@ -37,11 +37,14 @@ std::string hostOfSite(std::string_view site) {
     return host.starts_with("www.") ? host.substr(4) : host;
 }
 
-// What is saved for a domain is also for the hosts below it. Only the site counts that the user reads on the page: the
-// asker could name any other.
+// What is saved for a domain is also for the hosts below it.
 bool isSavedFor(const SavedPassword& saved, const SFAutoFillContext& asker) {
+    std::vector<std::string> sites = asker.associatedDomains.value_or(std::vector<std::string>());
+    if (asker.urlString) sites.push_back(*asker.urlString);
     const std::string domain = "." + hostOfSite(saved.site);
-    return domain.size() > 1 && ("." + hostOfSite(asker.urlString.value_or(""))).ends_with(domain);
+    return saved.site == asker.bundleID || std::ranges::any_of(sites, [&](const std::string& site) {
+               return domain.size() > 1 && ("." + hostOfSite(site)).ends_with(domain);
+           });
 }
 
 std::string whoAsks(const SFAutoFillContext& asker) {
