@@ -27,12 +27,11 @@ public:
 
 private:
     std::shared_ptr<ui::ViewController> firstPage() override {
-        return newPage<PINPairStartViewController>(
-            ui::Pagebook::startPage, StartPageValues{.button = "pairButton",
-                                                     .action = "handlePairButton",
-                                                     .buttonLogText = "Pair button",
-                                                     .whenSetupStartsElsewhere = CSGDismissReasonDeviceLost,
-                                                     .started = guard([this] { pair(); })});
+        return newPage<PINPairStartViewController>(ui::Pagebook::startPage,
+                                                   StartPageValues{.button = "pairButton",
+                                                                   .action = "handlePairButton",
+                                                                   .buttonLogText = "Pair button",
+                                                                   .started = guard([this] { pair(); })});
     }
 
     void stop() override { pairingSession_ = nullptr; }

@@ -49,14 +49,6 @@ TEST_F(PINPair, FailsWhenTheBoxGoesOrIsNotNamed) {
     EXPECT_TRUE(waitFor("Pairing failed"));
 }
 
-TEST_F(PINPair, ClosesWhenTheBoxGoesBeforeThePairing) {
-    const SimulatedThing box = simulate(phone, {"tv-box", "--pair"});
-    ASSERT_TRUE(waitFor("Pair"));
-    box.program.kill();
-    world.advance(60s);
-    EXPECT_THAT(screen.alerts(), testing::IsEmpty());
-}
-
 TEST_F(PINPair, TestModeTakesASecondForEachStep) {
     raise("PINPairMainController", {{"testParams", "2"}});
     *screen.tap("Pair");
