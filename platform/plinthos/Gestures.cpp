@@ -27,35 +27,28 @@ std::string accessoryOf(const Element& element) {
 Result<Gesture> tapOn(const Screen& screen, std::string_view name) {
     std::vector<std::string> names;
     for (const Layer* layer : screen.reachable()) {
-        // What others have named, such as a device in a list, never stands in for a control: the weight decides.
-        std::optional<Gesture> found;
-        int foundWeight = 0;
         for (const Element* element : layer->scene.top()->usable()) {
-            const auto consider = [&](int weight, Action::Kind kind, double number = 0) {
-                if (weight <= foundWeight) return;
-                found = Gesture{layer->info.number, {kind, element->id, number}};
-                foundWeight = weight;
+            const auto gesture = [&](Action::Kind kind, double number = 0) {
+                return Gesture{layer->info.number, {kind, element->id, number}};
             };
             const bool isOutlet = std::ranges::count(element->outlets, name) > 0;
             if (element->takesTaps()) {
                 names.push_back(nameOfButton(*element));
-                if (isOutlet || names.back() == name)
-                    consider(isOutlet || element->is("cancels") ? 3 : 2, Action::Kind::tap);
+                if (isOutlet || names.back() == name) return gesture(Action::Kind::tap);
             } else if (element->takesText()) {
                 if (const std::string accessory = accessoryOf(*element); !accessory.empty()) {
                     names.push_back(accessory);
-                    if (accessory == name) consider(2, Action::Kind::submit);
+                    if (accessory == name) return gesture(Action::Kind::submit);
                 }
-                if (isOutlet || element->properties.at(keys::placeholder) == name) consider(2, Action::Kind::focus);
+                if (isOutlet || element->properties.at(keys::placeholder) == name) return gesture(Action::Kind::focus);
             } else if (element->kind == kinds::picker) {
                 for (double row = 0; const std::string& text : textsIn(element->properties.at(keys::rows))) {
-                    if (text == name) consider(1, Action::Kind::choose, row);
+                    if (text == name) return gesture(Action::Kind::choose, row);
                     names.push_back(text);
                     ++row;
                 }
             }
         }
-        if (found) return *found;
     }
     return notThere("No button \"" + std::string(name) + "\" here. " +
                     (names.empty() ? "There is none." : "There are: " + join(names, ", ") + "."));
