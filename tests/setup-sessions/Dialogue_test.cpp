@@ -10,7 +10,6 @@
 #include "tests/setup-sessions/SessionWorld.h"
 #include "vuvidir/SFService.h"
 #include "vuvidir/SFVexaWordTiming.h"
-#include "vuvidir/nearby/StoredKeys.h"
 #include "vuvidir/setup/SetupFacts.h"
 
 namespace {
@@ -264,20 +263,6 @@ TEST_F(SetupSessions, APeerThatProvesNothingLearnsNothing) {
     EXPECT_EQ(allHeard(setUp(asThing, Kind::speaker)), "40 50 60 30");
     EXPECT_THAT(requests,
                 Not(testing::AnyOf(HasSubstr("kim"), HasSubstr("Cabin"), HasSubstr("Home"), HasSubstr("en-"))));
-}
-
-TEST_F(SetupSessions, AnEarlierPairingIsNoCode) {
-    TalkingThing& box = bring({"tv-box"});
-    const Bytes key(nearby::sessionKeySize, 7);
-    box.program.run([&] {
-        Device itself(Device::current().engine, Device::current().folder / "things" / box.identifier.text());
-        *nearby::storePairing(itself, bluetoothIDOf(phone.device), "Phone", key);
-    });
-    conveydOf(phone.device).run([&] { *nearby::storePairing(Device::current(), box.identifier, "Box", key); });
-    SetupApp& app = setUp(box, Kind::tvBox);
-    EXPECT_EQ(allHeard(app), "35 60 30");
-    EXPECT_EQ(app.error.code, kSFStatusNotProven);
-    EXPECT_EQ(savedBy(box), Dictionary());
 }
 
 TEST_F(SetupSessions, AThingTakesNothingWithoutItsCode) {

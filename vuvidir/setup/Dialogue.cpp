@@ -91,9 +91,7 @@ void Dialogue::resume() {
     if (std::exchange(paused_, false)) goOn();
 }
 
-// A thing that is new has forgotten its pairings, and asks for its code.
 void Dialogue::proveCode() {
-    if (session_.info().proof == SFProof::storedKey) return fail(SFStatusError(kSFStatusNotProven));
     session_.pairSetup(SFSession::StayPaired::no, [this](const Error& error) { error ? fail(error) : goOn(); });
 }
 
