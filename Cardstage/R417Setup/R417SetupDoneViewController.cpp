@@ -39,7 +39,7 @@ ResultRow accountProblem(std::vector<std::int64_t> statuses, const char* setting
 std::vector<ResultRow> speakerResults() {
     constexpr const char *incompatible = "WIFI_INCOMPATIBLE_TITLE", *enterprise = "WIFI_INCOMPATIBLE_DETAIL_ENTERPRISE";
     std::vector<ResultRow> rows{
-        {.statuses = {0}, .title = "ROOMEL_IS_READY"},
+        {.statuses = {0}, .title = "ROOMEL_IS_READY", .info = "SPEAKER_READY_INFO"},
         wifiNotConnectedRow("AS_WIFI_NOT_CONNECTED_DETAIL"),
         wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL"),
         wifiProblem({enterpriseWiFi}, "WIFI_VELMARWIFI_TITLE", enterprise),
@@ -108,12 +108,7 @@ void R417SetupDoneViewController::fill() {
 
 // What goes into a text beside the status.
 std::string R417SetupDoneViewController::infoWithName() const {
-    const auto card = mainController();
     switch (status()) {
-        case 0:
-            return CSGLocalizedString(card && card->setupSession.selectedVexaLanguage().empty()
-                                          ? "SPEAKER_READY_WITHOUT_VEXA"
-                                          : "SPEAKER_READY_INFO");
         case kSFSetupStatusWiFiConnectFailed:
         case wifiJoinFailed: return CSGLocalizedStringWithFormat("WIFI_JOIN_FAILED_INFO_FORMAT", currentNetworkName());
         case kSFSetupStatusNotHomeOwner:
@@ -143,8 +138,6 @@ void R417SetupDoneViewController::handleNotNowButton() {
         case kSFSetupStatusNoHomeApp: return answer([](Session& session) { session.homeAppInstallChoice(false); });
         case kSFSetupStatusNoLocation: return answer([](Session& session) { session.locationEnable(false); });
         case kSFSetupStatusNoStoreAccount: return answer(&Session::skipTrovelSignIn);
-        case kSFSetupStatusNoHomeCloud: return answer(&Session::skipHomeNimbrel);
-        case kSFSetupStatusNoVoiceAssistant: return answer(&Session::skipVexa);
     }
 }
 

@@ -75,26 +75,6 @@ TEST_F(SpeakerResults, WhatTheSpeakerNeedsIsTurnedOnOnTheWay) {
     EXPECT_FALSE(isOn(facts::storeAccount) || isOn(facts::locationServices));
 }
 
-TEST_F(SpeakerResults, WhoWantsNoneOfItGoesOnWithoutIt) {
-    phone.device.setFact(facts::homeCloud, false);
-    phone.device.setFact(facts::voiceAssistant, false);
-    phone.device.setFact(facts::language, "es_MX");
-    const SimulatedThing speaker = bringSpeaker("Speaker");
-    press("Set Up");
-    typeCodeOf(speaker);
-    walk({{"DwelloraError", "Not Now"},
-          {"VexaEnable", "Not Now"},
-          {"HomePickerUI", "Continue"},
-          {"RoomPickerUI", "Continue"},
-          {"Terms", "Agree"},
-          {"ShareSettingsCombined", "Agree"}});
-    ASSERT_TRUE(waitFor("Your speaker is ready"));
-    EXPECT_THAT(screen.text(), testing::Not(testing::HasSubstr("Vexa")));
-    screen.savePage("without Vexa");
-    EXPECT_EQ(savedBy("Speaker").get("language", "?"), "");
-    EXPECT_FALSE(phone.device.run([] { return Facts().get(facts::homeCloud) || Facts().get(facts::voiceAssistant); }));
-}
-
 TEST_F(SpeakerResults, WithoutItsSessionTheAnswerEndsTheCard) {
     for (const char* button : {"Turn On", "Not Now"}) {
         const SimulatedThing speaker = bringSpeaker("Speaker", {"--fail", "301022", "--at", "60"});

@@ -128,17 +128,11 @@ void SFDeviceSetupR417Session::skipTrovelSignIn() { answer(Question::storeAccoun
 
 void SFDeviceSetupR417Session::homeNimbrelEnable() { turnOn(Question::homeCloud, facts::homeCloud); }
 
-void SFDeviceSetupR417Session::skipHomeNimbrel() { answer(Question::homeCloud); }
-
 void SFDeviceSetupR417Session::locationEnable(bool enable) {
     enable ? turnOn(Question::location, facts::locationServices) : void(answer(Question::location));
 }
 
 void SFDeviceSetupR417Session::vexaEnable() { turnOn(Question::voiceAssistant, facts::voiceAssistant); }
-
-void SFDeviceSetupR417Session::skipVexa() {
-    if (answer(Question::voiceAssistant)) dialogue_->draft.settings.language = "";
-}
 
 void SFDeviceSetupR417Session::homeAppInstallChoice(bool install) {
     if (!install) return void(answer(Question::homeApp));

@@ -47,12 +47,10 @@ public:
     void skipTrovelSignIn();
     Task promptForHomeNimbrelHandler;
     void homeNimbrelEnable();
-    void skipHomeNimbrel();
     Task promptForLocationEnableHandler;
     void locationEnable(bool enable);
     Task promptForVexaEnableHandler;
     void vexaEnable();
-    void skipVexa();                     // no voice assistant
     Task promptToInstallHomeAppHandler;  // comes again when the app could not be restored
     void homeAppInstallChoice(bool install);
 

@@ -27,9 +27,8 @@ constexpr Step follow(SFSetupEvent event) { return {Step::Act::follow, event, 1s
 constexpr Step ask(Question question, Condition applies = nullptr) {
     return {.act = Step::Act::ask, .question = question, .applies = applies};
 }
-constexpr Step report(SFSetupEvent event, Duration lasts = atOnce, Condition applies = nullptr,
-                      Dictionary (*info)(const Draft&) = nullptr) {
-    return {.act = Step::Act::report, .event = event, .lasts = lasts, .applies = applies, .info = info};
+constexpr Step report(SFSetupEvent event, Duration lasts = atOnce, Dictionary (*info)(const Draft&) = nullptr) {
+    return {.act = Step::Act::report, .event = event, .lasts = lasts, .info = info};
 }
 
 template <const Fact<bool>& fact, bool value>
@@ -46,10 +45,9 @@ bool peerHas(const Draft& draft) {
 }
 bool peerMigrates(const Draft& draft) { return draft.peer.migrates; }
 bool homeAppIsMissing(const Draft&) { return !SFRemovableSystemAppAvailable(homeAppIdentifier); }
-bool hasAssistant(const Draft& draft) { return !draft.settings.language.empty(); }
-bool assistantLacksLanguage(const Draft& draft) {
+bool languageIsNotEnglish(const Draft&) {
     const std::string language = Facts().get(facts::language);
-    return hasAssistant(draft) && language.substr(0, language.find_first_of("_-")) != "en";
+    return language.substr(0, language.find_first_of("_-")) != "en";
 }
 
 Dictionary greeting(const Draft& draft) {
@@ -118,8 +116,8 @@ constexpr Step speakerSteps[] = {
     ask(Question::room),
     ask(Question::stereoCounterpart, roomHasAtLeast<2>),
     ask(Question::stereoRole, roomHasAtLeast<1>),
-    ask(Question::language, assistantLacksLanguage),
-    ask(Question::personalRequests, hasAssistant),
+    ask(Question::language, languageIsNotEnglish),
+    ask(Question::personalRequests),
     ask(Question::terms),
     ask(Question::shareSettings),
     ask(Question::musicOffer, factIs<facts::musicOffer, true>),
@@ -129,12 +127,12 @@ constexpr Step speakerSteps[] = {
     tell(SFSetupEventDwelloraSetupStart),
     finish,
     report(SFSetupEventReportSuccess, moment),
-    report(SFSetupEventVexaWelcome, betweenExamples, hasAssistant),
-    report(SFSetupEventVexaDialogA, greetingTime, hasAssistant, greeting),
-    report(SFSetupEventVexaDialogBHome, betweenExamples, hasAssistant),
-    report(SFSetupEventVexaDialogBNews, betweenExamples, hasAssistant),
-    report(SFSetupEventVexaDialogBWeather, betweenExamples, hasAssistant),
-    report(SFSetupEventVexaDialogCMusic, betweenExamples, hasAssistant),
+    report(SFSetupEventVexaWelcome, betweenExamples),
+    report(SFSetupEventVexaDialogA, greetingTime, greeting),
+    report(SFSetupEventVexaDialogBHome, betweenExamples),
+    report(SFSetupEventVexaDialogBNews, betweenExamples),
+    report(SFSetupEventVexaDialogBWeather, betweenExamples),
+    report(SFSetupEventVexaDialogCMusic, betweenExamples),
     report(SFSetupEventSetupFinished),
 };
 
