@@ -17,7 +17,7 @@ using namespace discovery;
 
 namespace {
 
-// How long a host's other addresses may lag behind its first.
+// How long a host's other addresses may lag behind its first, if Avahi knew none.
 constexpr unsigned otherAddressesWaitMs = 100;
 // Avahi reports the end of its search after a second, but goes on asking: the first address may come so much later.
 constexpr unsigned firstAddressWaitMs = 2000;
@@ -191,6 +191,10 @@ private:
             if (self.addresses_.empty()) self.answerIn(otherAddressesWaitMs);
             self.addresses_.emplace(isWireless(interface), toNetworkAddress(*record, self.found_->port, interface));
         }
+        // Whoever has heard of the service already has heard of its host too, in all networks.
+        const bool cacheEnded =
+            event == AVAHI_BROWSER_CACHE_EXHAUSTED && ++self.cachesRead_ == self.addressBrowsers_.size();
+        if (cacheEnded && !self.addresses_.empty()) self.answer();
         const bool ended = event == AVAHI_BROWSER_ALL_FOR_NOW || event == AVAHI_BROWSER_FAILURE;
         if (ended && ++self.browsersEnded_ == self.addressBrowsers_.size())
             self.addresses_.empty() ? self.answerIn(firstAddressWaitMs) : self.answer();
@@ -222,7 +226,7 @@ private:
     AvahiSServiceResolver* resolver_ = nullptr;
     std::optional<ResolvedService> found_;
     std::vector<AvahiSRecordBrowser*> addressBrowsers_;
-    std::size_t browsersEnded_ = 0;
+    std::size_t cachesRead_ = 0, browsersEnded_ = 0;
     std::set<std::pair<bool, NetworkAddress>> addresses_;  // those that a cable leads to come first
     AvahiTimeout *timeout_ = nullptr, *anew_ = nullptr;
     bool answered_ = false;
