@@ -1,7 +1,6 @@
 #include "Daemon/flicket/archive/ZipperEvents.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "platform/queues/Engine.h"
 #include "platform/queues/Lifetime.h"
@@ -11,6 +10,12 @@ namespace {
 
 constexpr Duration progressInterval = 200ms;
 constexpr Duration closingPause = 500ms, shortestShownTransfer = 950ms;
+
+std::int32_t secondsRemaining(std::int64_t bytes, std::int64_t totalBytes, Duration elapsed) {
+    if (elapsed <= 0s) return 0;
+    const float rate = bytes / toSeconds(elapsed);
+    return std::clamp<double>((totalBytes - bytes) / rate, 0, INT32_MAX);
+}
 
 }  // namespace
 
@@ -65,23 +70,14 @@ void ZipperEvents::notifyProgress(Force force) {
     }
     const std::int64_t bytes = std::min(totalBytesCopied_ + entryBytes_, totalBytes_ ? totalBytes_ : INT64_MAX);
     if (ended_ || bytes <= lastBytesCopied_) return;
-    const std::int32_t secondsRemaining = secondsRemainingAfter(bytes, now);
     lastProgress_ = now;
     lastBytesCopied_ = bytes;
 
     if (!waitingProgress_) queue_->async([self = shared_from_this()] { self->deliverProgress(); });
-    waitingProgress_ = Dictionary{{kSFOperationFilesCopiedKey, filesCopied_},
-                                  {kSFOperationBytesCopiedKey, bytes},
-                                  {kSFOperationTimeRemainingKey, secondsRemaining}};
-}
-
-// By the speed of the last seconds, of which a pause is one.
-std::int32_t ZipperEvents::secondsRemainingAfter(std::int64_t bytes, Instant now) {
-    constexpr double memory = 5;
-    const double seconds = std::min(toSeconds(now - lastProgress_), 1.0), kept = std::exp(-seconds / memory);
-    recentSeconds_ = kept * recentSeconds_ + seconds;
-    recentBytes_ = kept * recentBytes_ + (bytes - lastBytesCopied_);
-    return std::clamp<double>((totalBytes_ - bytes) * recentSeconds_ / recentBytes_, 0, INT32_MAX);
+    waitingProgress_ =
+        Dictionary{{kSFOperationFilesCopiedKey, filesCopied_},
+                   {kSFOperationBytesCopiedKey, bytes},
+                   {kSFOperationTimeRemainingKey, secondsRemaining(bytes, totalBytes_, now - timeStarted_)}};
 }
 
 // The deadline moves with every block; the timer follows it only when it has run out.

@@ -28,7 +28,6 @@ private:
     enum class Force { no, yes };
 
     void notifyProgress(Force force);  // with the mutex held
-    std::int32_t secondsRemainingAfter(std::int64_t bytes, Instant now);
     void armTrailingProgress(Duration delay);
     void deliverProgress();
     void post(Duration delay, SFOperationEvent event, Value property);
@@ -41,6 +40,5 @@ private:
     std::optional<Instant> trailingProgress_;  // when it is due
     std::optional<Dictionary> waitingProgress_;
     std::int64_t totalBytes_ = 0, totalBytesCopied_ = 0, entryBytes_ = 0, lastBytesCopied_ = 0, filesCopied_ = 0;
-    double recentSeconds_ = 0, recentBytes_ = 0;
     bool ended_ = false;
 };

@@ -44,17 +44,6 @@ TEST_F(Events, ProgressIsThinnedCappedAndFollowedByAPause) {
     EXPECT_EQ(heard, (Lines{"0: 5", "1000: 7 0 100 9", "1300: 7 0 200 5", "2000: 7 0 1000 0", "3500: 9"}));
 }
 
-TEST_F(Events, TheTimeLeftIsReckonedByTheLastSeconds) {
-    events->started(false, 305);
-    for (int second = 1; second <= 20; ++second) {
-        world.advance(second == 10 ? 60s : 1s);
-        events->entryProgress(10 * second);
-    }
-    world.settle();
-    EXPECT_EQ(heard[10], "69000: 7 0 100 20");
-    EXPECT_EQ(heard.back(), "79000: 7 0 200 10");
-}
-
 TEST_F(Events, ManyItemsMakeOneEventAndAShortTransferStaysVisible) {
     events->started(false, 0);
     world.advance(100ms);

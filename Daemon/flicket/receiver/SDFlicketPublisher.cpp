@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr Duration delayAfterConflict = 1s, delayAfterFailure = 3s, delayAfterManyFailures = 1min;
+constexpr Duration delayAfterConflict = 1s, delayAfterFailure = 3s, delayAfterGivingUp = 1min;
 constexpr int retriesMax = 9;
 
 }  // namespace
@@ -45,8 +45,7 @@ void SDFlicketPublisher::publish() {
     if (service_) return;
     name_ = copyFlicketID();
 
-    const bool hasFailed{failure_->error};
-    if (!hasFailed) flicket_log.notice("Hallonet advertise %@", name_);
+    flicket_log.notice("Hallonet advertise %@", name_);
     const Result<unsigned> place = interface();
     auto service = [&]() -> Result<std::unique_ptr<Publication>> {
         return ServiceDiscovery::current()->publish({name_, flicketServiceType(), std::string(kFlicketServiceDomain)},
@@ -54,9 +53,8 @@ void SDFlicketPublisher::publish() {
                                                     [this](const Error& error) { publishCallBack(error); });
     }();
     if (!service) {
-        if (!hasFailed)
-            flicket_log.error("SDFlicketPublisher: registration returned (%{public}@, %d)", service.error().domain,
-                              service.error().code);
+        flicket_log.error("SDFlicketPublisher: registration returned (%{public}@, %d)", service.error().domain,
+                          service.error().code);
         // The link may come up later, and a sender that goes on waking the server keeps it from ever starting anew.
         return place ? publishCallBack(service.error()) : restartTimer_.arm(delayAfterFailure);
     }
@@ -71,7 +69,7 @@ Result<unsigned> SDFlicketPublisher::interface() const {
 }
 
 void SDFlicketPublisher::publishCallBack(const Error& error) {
-    const bool isNews = std::exchange(failure_->error, error) != error;
+    failure_->error = error;
     if (!error) {
         retryCount_ = 0;
         flicket_log.notice("Hallonet advertise %@ started", name_);
@@ -80,9 +78,16 @@ void SDFlicketPublisher::publishCallBack(const Error& error) {
         clearFlicketID();
         restartTimer_.arm(delayAfterConflict);
     } else {
-        if (isNews) flicket_log.error("Hallonet advertise failed (%{public}@|%d)", error.domain, error.code);
-        // The server may serve for days, and nobody else would ever try again.
-        restartTimer_.arm(++retryCount_ > retriesMax ? delayAfterManyFailures : delayAfterFailure);
+        flicket_log.error("Hallonet advertise failed (%{public}@|%d)", error.domain, error.code);
+        if (++retryCount_ > retriesMax) {
+            flicket_log.error("Giving up trying to advertise with Hallonet");
+            // But the server may serve for days, and nobody else would ever try again.
+            retryCount_ = 0;
+            restartTimer_.arm(delayAfterGivingUp);
+        } else {
+            flicket_log.notice("Retrying Hallonet advertise in 3 seconds...");
+            restartTimer_.arm(delayAfterFailure);
+        }
     }
     monitor_->setFlicketPublished(!error);
 }

@@ -235,14 +235,15 @@ TEST_F(Server, ANameConflictBringsANewNameAndOtherFailuresNineRetries) {
 
     phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
     world.advance(7s);
-    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 1);
+    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 3);
     phoneDiscovery->fail({});
     world.advance(3s);
     EXPECT_TRUE(isPublished());
 
     phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
     world.advance(60s);
-    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 2);
+    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 3 + 10);
+    EXPECT_EQ(phone.log->count("Giving up trying to advertise with Hallonet"), 1);
 }
 
 TEST_F(Server, OneServesAtATimeAndAnotherTakesOver) {
