@@ -86,7 +86,8 @@ TEST_F(BeamReceive, SaysAtItsStartWhatHidesTheDevice) {
     phone.setFact(facts::screenOn, true);
     for (const auto link : {"lan0", "zplk0"}) network.setLinkUp("phone", link, false);
     beamReceive();
-    EXPECT_EQ(output(), "Nobody nearby can see this device until there is a network. Press Ctrl-C to end.\n");
+    EXPECT_EQ(output(),
+              "Only devices on this computer can see this one until there is a network. Press Ctrl-C to end.\n");
 }
 
 TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {

@@ -8,18 +8,21 @@
 
 namespace {
 
-// What must change before others can see this device, though its mode allows it; nothing when they can.
-std::string hiddenUntil(const SDStatusMonitor& monitor) {
+// What must change before all others can see this device, though its mode allows it; nothing when they can. Without a
+// network those on the same computer can: POSIX 50.
+Error hiddenUntil(const SDStatusMonitor& monitor) {
+    const auto nobodyUntil = [](const std::string& change) { return posixError(posix::hostUnreachable, change); };
     const auto reachesOthers = [](const NetworkInterface& interface) {
         return interface.name != "lo" && !interface.addresses.empty();
     };
-    if (!monitor.screenOn()) return "its screen is on";
-    if (!monitor.deviceWasUnlockedOnce()) return "it has been unlocked";
-    if (std::ranges::none_of(Network::current()->interfaces(), reachesOthers)) return "there is a network";
+    if (!monitor.screenOn()) return nobodyUntil("its screen is on");
+    if (!monitor.deviceWasUnlockedOnce()) return nobodyUntil("it has been unlocked");
     const Error& failure = Program::current().shared<PublicationFailure>()->error;
     if (failure.is(discoveryError::domain, discoveryError::notRunning))
-        return "UDP port 5353 can be shared, which Avahi forbids with \"disallow-other-stacks=yes\"";
-    return failure ? "it can be announced: " + failure.text : "";
+        return nobodyUntil("UDP port 5353 can be shared, which Avahi forbids with \"disallow-other-stacks=yes\"");
+    if (failure) return nobodyUntil("it can be announced: " + failure.text);
+    const bool hasNetwork = std::ranges::any_of(Network::current()->interfaces(), reachesOthers);
+    return hasNetwork ? Error() : posixError(posix::networkDown, "there is a network");
 }
 
 Dictionary currentInformation() {
@@ -27,8 +30,7 @@ Dictionary currentInformation() {
     Dictionary information = radioInformation();
     information[kSFOperationDeviceSupportsWAPIKey] = monitor->deviceSupportsWAPI();
     information[kSFOperationReceiverComputerNameKey] = monitor->someComputerName();
-    if (const std::string cause = hiddenUntil(*monitor); !cause.empty())
-        information[kSFOperationErrorKey] = archive(posixError(posix::hostUnreachable, cause));
+    if (const Error obstacle = hiddenUntil(*monitor)) information[kSFOperationErrorKey] = archive(obstacle);
     if (monitor->broadcastPicture())
         if (auto picture = monitor->myLegacyFlicketIcon())
             information[kSFOperationReceiverIconKey] = std::move(*picture);
