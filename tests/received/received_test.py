@@ -154,7 +154,6 @@ class Accounts(Beamers):
         self.assert_saved(self.sofa, files)
         wait_for(lambda: names_in(self.sofa.folder, "Library/Photos/*/*") == ["a.jpg", "b.jpg"], "the import")
 
-        receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         link = f"SharablePassword://ann:{SECRET}@example.org"
         words = "beam", "send", "--as", "com.velmar.Preferences", "--to"
         declining = start_receiving(bob)
