@@ -124,15 +124,19 @@ class DeviceTool(unittest.TestCase):
             self.assertEqual(phone.run(*start).stderr, "")
             phone.tool("stop", copy, "--now")
 
-    def test_asking_makes_no_device_and_downloads_is_absolute(self):
+    def test_asking_makes_no_device_and_downloads_is_made_at_once(self):
         with Device(programs=[]) as phone:
             typo = phone.scratch / "tpyo"
             for words in ("get name", "facts", "prefs get", "contacts list", "lock-state", "account show", "log",
                           "start --manifests nowhere", "start --until-exit-of 99999999"):
                 self.assertEqual(phone.run("device", "--device", typo, *words.split(), check=False).returncode, 1, words)
                 self.assertFalse(typo.exists(), words)
-            phone.tool("set", "downloads", "rel/../inbox")
-            self.assertEqual(phone.tool("get", "downloads"), os.path.abspath("inbox"))
+            phone.run("device", "set", "downloads", "rel/../new/inbox", cwd=phone.scratch)
+            self.assertEqual(phone.tool("get", "downloads"), f"{phone.scratch}/new/inbox")
+            self.assertTrue((phone.scratch / "new/inbox").is_dir())
+            impossible = phone.run("device", "set", "downloads", "/dev/null/in", check=False)
+            self.assertEqual((impossible.returncode, impossible.stderr), (1, "device: /dev/null: File exists\n"))
+            self.assertEqual(phone.tool("get", "downloads"), f"{phone.scratch}/new/inbox")
             leave = 'mkdir left && cd left && rmdir ../left && exec "$0" set downloads inbox'
             lost = phone.run("/bin/sh", "-c", leave, BIN_DIR / "device", check=False, cwd=phone.scratch)
             self.assertEqual((lost.returncode, lost.stderr), (1, "device: inbox: No such file or directory\n"))

@@ -71,6 +71,8 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         const Path file = std::filesystem::absolute(value, problem);
         if (problem) return errnoError(problem.value(), value);
         value = file.lexically_normal();
+        // Later nobody makes it: its volume may be away.
+        if (fact == &facts::downloadsFolder) TRY(makeFolders(value));
     }
     // Devices are of one account only if all spell it alike, as the account server does.
     if (fact == &facts::accountName && !value.empty()) value = TRY(ether::accountAddress(value));
