@@ -9,12 +9,6 @@
 
 namespace {
 
-// A file may still grow between the question and its turn.
-std::int64_t mostFor(std::int64_t announcedBytes) {
-    constexpr std::int64_t growth = 64 << 10, share = 4;
-    return std::min(announcedBytes, INT64_MAX / 2) / share * (share + 1) + growth;
-}
-
 // The sender may throw its own away as soon as it hears that all has arrived.
 Result<void> keepThroughPowerCut(const Path& folder) {
     const Descriptor volume = TRY(openFile(folder, O_RDONLY | O_DIRECTORY));
@@ -58,7 +52,6 @@ Result<std::vector<Path>> ExtractionJob::receive(const Path& tempFolder) {
     order_.placeholdersCreated(items_->placeholderFiles());
 
     TRY(extract(tempFolder));
-    TRY(checkSize());
     std::vector<Path> items = TRY(items_->moveFilesToDestination(tempFolder));
     if (items.empty()) return noFilesWereFound();
     TRY(keepThroughPowerCut(order_.destination));
@@ -80,24 +73,10 @@ Result<void> ExtractionJob::extract(const Path& tempFolder) {
 
 Result<void> ExtractionJob::willUseSpace(std::int64_t bytes) {
     TRY(quelbCopier_.checkNotCancelled());
-    TRY(checkSize());
     return order_.budget->spend(order_.destination, bytes);
 }
 
-Result<void> ExtractionJob::checkSize() const {
-    const bool isLarger =
-        order_.announcedBytes > 0 && bytesOfFiles_ + bytesOfCurrentFile_ > mostFor(order_.announcedBytes);
-    return isLarger ? notAsAnnouncedError("it is larger") : Error{};
-}
-
-void ExtractionJob::fileProgress(const std::string& path, std::int64_t bytes) {
-    bytesOfCurrentFile_ = bytes;
-    ZipperJob::fileProgress(path, bytes);
-}
-
 void ExtractionJob::fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) {
-    bytesOfFiles_ += size;
-    bytesOfCurrentFile_ = 0;
     events_->entryFinished(size);
     if (items_->entryArrived(path, type)) events_->topLevelItemFinished();
 }

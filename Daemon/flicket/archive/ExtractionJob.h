@@ -13,7 +13,7 @@ public:
         Array placeholderFiles;
         ReceivedItems::Placeholders placeholders;
         std::function<void(Array placeholderFiles)> placeholdersCreated;  // on the working thread
-        std::int64_t totalBytes, announcedBytes;
+        std::int64_t totalBytes;
         std::string compressionType;
         std::shared_ptr<SpaceBudget> budget;
     };
@@ -24,15 +24,12 @@ public:
 private:
     Result<std::vector<Path>> copy() override;
     void fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) override;
-    void fileProgress(const std::string& path, std::int64_t bytes) override;
     Result<void> willUseSpace(std::int64_t bytes) override;
 
     Result<std::vector<Path>> receiveInTemporaryFolder();
     Result<std::vector<Path>> receive(const Path& tempFolder);
     Result<void> extract(const Path& tempFolder);
-    Result<void> checkSize() const;
 
     const Order order_;
     std::optional<ReceivedItems> items_;
-    std::int64_t bytesOfFiles_ = 0, bytesOfCurrentFile_ = 0;
 };

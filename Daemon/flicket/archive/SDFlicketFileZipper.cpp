@@ -60,7 +60,6 @@ void SDFlicketFileZipper::unzip() {
         .placeholdersCreated =
             [tellOwner](Array files) { Program::current().mainQueue->async(std::bind(tellOwner, std::move(files))); },
         .totalBytes = totalBytes,
-        .announcedBytes = announcedBytes,
         .compressionType = compressionType,
         .budget = budget_};
     extractionEnded_.emplace();

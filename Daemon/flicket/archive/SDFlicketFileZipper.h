@@ -52,8 +52,7 @@ public:
     // Extraction.
     std::string senderName;
     bool shouldExtractImagesFromStirpics = false;
-    std::int64_t totalBytes = 0;      // as the upload's head tells; 0: not known
-    std::int64_t announcedBytes = 0;  // as the user was asked; 0: he was told no size. Far more than that is refused
+    std::int64_t totalBytes = 0;  // as the upload's head tells; 0: not known
 
     // The "Files" of the ask. The handler comes on the main queue, with the names that the placeholders got.
     void setPlaceholderFiles(Array files, CreationCompletionHandler creationCompletionHandler = {});

@@ -215,26 +215,20 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
     }
 }
 
-TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
+TEST_F(Zipper, OnlyALinkAmongTheItemsIsNotKept) {
     const std::string whole = cpioEntry("good", "data");
     const struct {
         Dictionary announced;
         std::string entry;
-        std::int64_t announcedBytes;
         std::string difference;  // nothing: it is taken
     } cases[] = {
-        {file("x"), cpioEntry("x/y", "data"), 0, ""},
-        {folder("x"), cpioEntry("x", "data"), 0, ""},
-        {file("x"), cpioEntry("x", "/etc/passwd", S_IFLNK), 0, "x is a symbolic link."},
-        {file("x"), cpioEntry("x", std::string(1'100'000, 'x')), 1'000'000, ""},
-        {file("x"), cpioEntry("x", std::string(1'400'000, 'x')), 1'000'000, "it is larger."},
-        {folder("x"), cpioEntry("x/y", std::string(60'000, 'x')) + cpioEntry("x/z", std::string(60'000, 'x')), 1,
-         "it is larger."},
+        {file("x"), cpioEntry("x/y", "data"), ""},
+        {folder("x"), cpioEntry("x", "data"), ""},
+        {file("x"), cpioEntry("x", "/etc/passwd", S_IFLNK), "x is a symbolic link."},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.difference);
-        const Side& receiver = receiveAll({file("good"), c.announced}, whole + c.entry + cpioEnd(),
-                                          [&](auto& zipper) { zipper.announcedBytes = c.announcedBytes; });
+        const Side& receiver = receiveAll({file("good"), c.announced}, whole + c.entry + cpioEnd());
         EXPECT_EQ(isNotAsAnnounced(receiver.error), !c.difference.empty());
         EXPECT_TRUE(receiver.error.text.ends_with(c.difference)) << receiver.error.text;
         EXPECT_EQ(readTree(destination).empty(), !c.difference.empty());

@@ -316,7 +316,6 @@ void SDFlicketConnection::startReceivingFile() {
     zipper->shouldExtractImagesFromStirpics = shouldExtractImagesFromStirpics_;
     zipper->setPlaceholderFiles(transfer_.files.value_or(Array{}));
     zipper->totalBytes = transfer_.totalBytes.value_or(0);
-    zipper->announcedBytes = transfer_.announcedBytes.value_or(0);
     zipper->compressionType = compressionTypeForContentType(transfer_.contentType.value_or(""));
     zipper->setReadStream(uploadRequest_->body);
     zipper->delegate = std::static_pointer_cast<SDFlicketConnection>(shared_from_this());
