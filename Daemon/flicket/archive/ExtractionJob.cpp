@@ -37,6 +37,7 @@ Result<std::vector<Path>> ExtractionJob::receiveInTemporaryFolder() {
     items_.emplace(order_.destination);
     Result<std::vector<Path>> items = receive(*tempFolder);
     items_.reset();
+    if (items) TRY(keepThroughPowerCut(order_.destination));
     SDCleanupUniqueTemporaryFolder(*tempFolder);
     return items;
 }
@@ -54,7 +55,6 @@ Result<std::vector<Path>> ExtractionJob::receive(const Path& tempFolder) {
     TRY(extract(tempFolder));
     std::vector<Path> items = TRY(items_->moveFilesToDestination(tempFolder));
     if (items.empty()) return noFilesWereFound();
-    TRY(keepThroughPowerCut(order_.destination));
     leftOut_ = items_->missingItems();
     return items;
 }

@@ -117,7 +117,10 @@ Result<Descriptor> lockTransferFolder(const Path& transferFolder) {
 
 void removeTransfersFolderIfEmpty(const Path& base) { rmdir(base.c_str()); }
 
-Result<void> markAcceptedAndWhole(const Path& folder) { return openFile(markOf(folder), O_WRONLY | O_CREAT).error(); }
+Result<void> markAcceptedAndWhole(const Path& folder) {
+    TRY(openFile(markOf(folder), O_WRONLY | O_CREAT));
+    return syncFolder(folder.parent_path());
+}
 
 // What cannot be told is kept.
 bool isAcceptedAndWhole(const Path& folder) { return access(markOf(folder).c_str(), F_OK) == 0 || errno != ENOENT; }
