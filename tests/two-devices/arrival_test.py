@@ -11,6 +11,9 @@ from isolation import enter_own_network
 from machines import MIB, BeamingTest, random_file, start_receiving
 
 
+NAMES = ["2026-12-29 10:30.jpg", "Müller & Söhne.pdf", ".env", "a=b.txt", "~", "@", "-"]
+
+
 def mixed_folder(device):
     folder = device.scratch / "Urlaub 東京"
     random_file(device, folder / "days/noise.bin", 3 * MIB)
@@ -18,6 +21,9 @@ def mixed_folder(device):
     (folder / "nothing").touch()
     (folder / "diary.txt").write_text("Rain again.\n" * 100_000)
     (folder / "latest").symlink_to("diary.txt")
+    (folder / "tools").symlink_to("/usr/bin")
+    (folder / "build").write_text("#!/bin/sh\n")
+    (folder / "build").chmod(0o755)
     return folder
 
 
@@ -128,11 +134,13 @@ class OneMachine(BeamingTest):
         self.enterContext(socket.create_server(("", 8770), family=socket.AF_INET6, dualstack_ipv6=True))
         desk, sofa, shed = map(self.start_device, ["Desk", "Sofa", "Shed"])
         receiver, bystander = start_receiving(sofa, "--yes"), start_receiving(shed, "--yes")
-        items = [mixed_folder(desk), random_file(desk, "trip.mp4", MIB), random_file(desk, "empty.txt", 0)]
+        items = [mixed_folder(desk), random_file(desk, "trip.mp4", MIB), random_file(desk, "empty.txt", 0),
+                 *(random_file(desk, name, 100) for name in NAMES)]
         sender = desk.spawn("beam", "send", *items, "https://example.com/page", "--to", "Sofa")
         self.assert_ends(sender, 0, "^Done. Sofa has ")
         for item in items:
             self.assert_arrives(item, sofa.folder / "Downloads")
+        self.assertEqual((sofa.folder / "Downloads" / items[0].name / "build").stat().st_mode & 0o777, 0o755)
         receiver.wait_for_output("https://example.com/page")
         self.assertNotIn("Desk", bystander.output())
 
