@@ -134,7 +134,9 @@ class Failures(TwoMachines):
         sender = self.ask(2 * MIB)
         os.truncate(self.file, MIB)
         self.receiver.type("y\n")
-        self.assert_ends(sender, 1, r"^Sofa (did not get|may have only a part of) trip\.mp4")  # reading has begun, or not
+        # It leaves before the answer: all of it has been read by then, or not.
+        self.assert_ends(sender, 1, r"^(Sofa may have only a part of|Sofa did not get|Stopped at \d+ %\.) trip\.mp4")
+        wait_for(lambda: any(end in self.receiver.output() for end in ("saved as", NOTHING_KEPT)), "the receiver's end")
         (self.downloads / "trip.mp4").unlink(missing_ok=True)
 
         sender = self.begin_long_upload()
