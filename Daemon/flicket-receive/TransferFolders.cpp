@@ -87,7 +87,7 @@ void loadAllPersistedTransfers() {
         flicket_log.error("%{public}@ receive data at %@ is not valid", "loadAllPersistedTransfers", path);
         cleanUpURL(path);
     }
-    removeTransfersFolderIfEmpty(*base);
+    removeBaseIfEmpty(*base);
 }
 
 void cleanUpTransfer(SFFlicketTransfer& transfer) {
@@ -101,5 +101,5 @@ void cleanUpTransfer(SFFlicketTransfer& transfer) {
         cleanUpItemsInCustomDestination(transfer);
         if (folder) discardTransferFolder(*folder);
     }
-    if (folder) withReceiveFolders([base = folder->parent_path()] { removeTransfersFolderIfEmpty(base); });
+    if (folder) withReceiveFolders([base = folder->parent_path()] { removeBaseIfEmpty(base); });
 }

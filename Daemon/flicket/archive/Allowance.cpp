@@ -11,6 +11,7 @@ Allowance::ClaimID Allowance::open(Claimant claimant) {
 void Allowance::close(ClaimID claim) {
     const std::lock_guard lock(mutex_);
     claims_.erase(claim);
+    leaving_.erase(claim);
 }
 
 bool Allowance::take(ClaimID claim, std::int64_t amount) {
@@ -23,8 +24,10 @@ bool Allowance::take(ClaimID claim, std::int64_t amount) {
     bool granted = true;
     for (const std::string* address; granted && (address = addressBeyondLimit(taker->second));) {
         const auto loser = claimToGiveWay(*address, taker);
-        granted = loser != taker;
-        if (granted) displaced.push_back(std::move(claims_.extract(loser).mapped().claimant.giveWay));
+        granted = loser != taker && leavingAmount() + loser->second.amount <= total_;
+        if (!granted) break;
+        Claim& leaving = leaving_.insert(claims_.extract(loser)).position->second;
+        displaced.push_back(std::move(leaving.claimant.giveWay));
     }
     if (!granted) taker->second.amount -= amount;
     lock.unlock();
@@ -32,6 +35,12 @@ bool Allowance::take(ClaimID claim, std::int64_t amount) {
     for (const Task& giveWay : displaced)
         if (giveWay) giveWay();
     return granted;
+}
+
+std::int64_t Allowance::leavingAmount() const {
+    std::int64_t all = 0;
+    for (const auto& [_, claim] : leaving_) all += claim.amount;
+    return all;
 }
 
 const std::string* Allowance::addressBeyondLimit(const Claim& taker) const {

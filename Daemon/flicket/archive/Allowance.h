@@ -10,12 +10,13 @@
 // goes beyond its share, its oldest claim gives way; when all is used up, the oldest of the address that holds most. Of
 // equal addresses it is the latest, so whoever comes from ever new addresses displaces himself, and no earlier claim.
 // But a claim that is larger than each other of its address is refused rather than served at their cost, and a single
-// one may be larger than the share. For any thread.
+// one may be larger than the share. What has given way still lies there until its claim is closed, and of that there
+// may be as much again: then nobody gives way any more. For any thread.
 class Allowance {
 public:
     struct Claimant {
         std::string address;
-        Task giveWay;          // once, on the thread of whoever needs the room; the claim is closed by then
+        Task giveWay;          // once, on the thread of whoever needs the room; the claim gets nothing more
         bool isKnown = false;  // a contact, or a device of the user's own
     };
     using ClaimID = std::uint64_t;
@@ -23,7 +24,7 @@ public:
     Allowance(std::int64_t total, std::int64_t share) : total_(total), share_(share) {}
 
     ClaimID open(Claimant claimant);
-    bool take(ClaimID claim, std::int64_t amount);  // all of it or nothing; nothing for a closed claim
+    bool take(ClaimID claim, std::int64_t amount);  // all of it or nothing; nothing for one that is closed or gave way
     void close(ClaimID claim);
 
 private:
@@ -35,10 +36,11 @@ private:
 
     const std::string* addressBeyondLimit(const Claim& taker) const;
     Claims::iterator claimToGiveWay(const std::string& address, Claims::iterator taker);
+    std::int64_t leavingAmount() const;
 
     const std::int64_t total_, share_;
     std::mutex mutex_;
-    Claims claims_;
+    Claims claims_, leaving_;
     ClaimID lastClaim_ = 0;
 };
 

@@ -21,7 +21,6 @@ Result<std::vector<Path>> ExtractionJob::copy() {
     Result<std::vector<Path>> items = receiveInTemporaryFolder();
     if (items) return items;
 
-    order_.budget->leaveAllowance();
     const Error& error = items.error();
     if (error.is(posix::domain, posix::noSpace) || error.is(posix::domain, posix::quotaExceeded))
         return sharingOperationError(kSFOperationErrorNotEnoughSpace, error);
@@ -37,8 +36,8 @@ Result<std::vector<Path>> ExtractionJob::receiveInTemporaryFolder() {
     items_.emplace(order_.destination);
     Result<std::vector<Path>> items = receive(*tempFolder);
     items_.reset();
-    if (items) TRY(keepThroughPowerCut(order_.destination));
     SDCleanupUniqueTemporaryFolder(*tempFolder);
+    if (items) TRY(keepThroughPowerCut(order_.destination));
     return items;
 }
 

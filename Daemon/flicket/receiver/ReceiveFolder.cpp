@@ -21,9 +21,8 @@ struct HeldFolders {
     std::map<Path, Descriptor> locks;
 };
 
-struct FolderQueues {
-    const std::shared_ptr<Queue> making = Program::current().makeQueue("com.velmar.flicket.folders-queue"),
-                                 deleting = Program::current().makeQueue("com.velmar.flicket.discards-queue");
+struct FoldersQueue {
+    const std::shared_ptr<Queue> queue = Program::current().makeQueue("com.velmar.flicket.folders-queue");
 };
 
 // Beside the folder, where no sender can put anything.
@@ -33,7 +32,7 @@ Path markOf(const Path& folder) { return folder.parent_path() / "Accepted"; }
 
 void withReceiveFolders(Task work) {
     Program& program = Program::current();
-    program.shared<FolderQueues>()->making->async(
+    program.shared<FoldersQueue>()->queue->async(
         [&engine = program.engine, work = std::move(work)] { engine.blocking(work); });
 }
 
@@ -50,7 +49,7 @@ void removeDestinationDirectory(const Path& folder) {
     const Error error = removeTransferFolder(folder.parent_path()).error();
     if (error && !error.is(posix::domain, posix::noSuchFile))
         flicket_log.error("Failed to remove the receive folder %@: %@", folder, error);
-    removeTransfersFolderIfEmpty(folder.parent_path().parent_path());
+    removeBaseIfEmpty(folder.parent_path().parent_path());
 }
 
 // Locked before anything lies in it, so that no clean-up can fall between the two.
@@ -93,16 +92,16 @@ void discardTransferFolder(const Path& transferFolder, Task endWriting) {
     if (isGone && !endWriting) return;
 
     Program& program = Program::current();
-    program.shared<FolderQueues>()->deleting->async([&program, transferFolder, doomed,
-                                                     endWriting = std::move(endWriting)]() mutable {
+    program.background([&program, transferFolder, doomed, endWriting = std::move(endWriting)]() mutable {
         program.engine.blocking([&] {
             if (endWriting) endWriting();
             for (const Error& error : {removeObjectAtURL(doomed).error(), removeTransferFolder(transferFolder).error()})
                 if (error && !error.is(posix::domain, posix::noSuchFile))
                     flicket_log.error("Failed to remove the receive folder %@: %@", transferFolder, error);
         });
+        // The task owns the archive reader, which lives there.
         program.mainQueue->async([transferFolder, endWriting = std::move(endWriting)] {
-            withReceiveFolders([base = transferFolder.parent_path()] { removeTransfersFolderIfEmpty(base); });
+            withReceiveFolders([base = transferFolder.parent_path()] { removeBaseIfEmpty(base); });
         });
     });
 }
@@ -115,7 +114,7 @@ Result<Descriptor> lockTransferFolder(const Path& transferFolder) {
     return folder;
 }
 
-void removeTransfersFolderIfEmpty(const Path& base) { rmdir(base.c_str()); }
+void removeBaseIfEmpty(const Path& base) { rmdir(base.c_str()); }
 
 Result<void> markAcceptedAndWhole(const Path& folder) {
     TRY(openFile(markOf(folder), O_WRONLY | O_CREAT));

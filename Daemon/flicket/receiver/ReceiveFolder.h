@@ -22,11 +22,11 @@ Result<Path> makeReceiveFolder(const std::string& identifier);
 std::optional<Path> heldTransferFolder(std::string_view identifier);
 Result<void> removeTransferFolder(const Path& transferFolder);
 // The same for a folder in which a sender may have put very many files: it loses its name at once, and the rest is done
-// in the background, one folder after the other. What still writes there is ended first, and dies on the main queue
-// when all is gone. For that queue.
+// in the background. What still writes there is ended first, and dies on the main queue when all is gone. For that
+// queue.
 void discardTransferFolder(const Path& transferFolder, Task endWriting = {});
 Result<Descriptor> lockTransferFolder(const Path& transferFolder);  // fails when a running daemon holds it
-void removeTransfersFolderIfEmpty(const Path& base);                // among the other work with receive folders
+void removeBaseIfEmpty(const Path& base);  // of all transfer folders; among the other work with them
 
 // The user has accepted the transfer and all its items lie in the folder. From now on they may be moved, but neither a
 // clean-up nor a start of the daemon deletes them.
