@@ -132,32 +132,45 @@ TEST_F(KeychainSyncing, aDeletionTravelsUnlessItLeavesNoTombstone) {
     EXPECT_EQ(contentsOf(desk), "a=3 b=4");
 }
 
-TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatIsThisDevices) {
+TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatIsThisDevicesWhichTheNextSignInSends) {
     put(phone, "phone", "1");
     put(desk, "desk", "2");
+    cut(desk);
+    put(desk, "offline", "3");
     desk.stop();
+    joinAll();
     ASSERT_TRUE(Facts(desk.device).set(facts::accountName, {}));
     desk.reboot();
     world.advance(1s);
-    EXPECT_EQ(contentsOf(desk), "desk=2");
+    EXPECT_EQ(contentsOf(desk), "desk=2 offline=3");
     EXPECT_EQ(contentsOf(phone), "desk=2 phone=1");
     EXPECT_FALSE(desk.run(LoopkeepCCIsKinvaleUnlockSyncing));
     EXPECT_TRUE(phone.run(LoopkeepCCCopyPeerPeerInfo)->empty());
 
     desk.setFact(facts::accountName, kim);
     world.advance(1s);
-    EXPECT_EQ(contentsOf(desk), "desk=2 phone=1");
+    for (TestDevice* device : {&desk, &phone}) EXPECT_EQ(contentsOf(*device), "desk=2 offline=3 phone=1");
     phone.setFact(facts::lockState, facts::bagLocked);
-    phone.setFact(facts::accountName, "sam@example.com");
+    phone.setFact(facts::accountName, {});
     EXPECT_EQ(contentsOf(phone), "phone=1");
 }
 
-TEST_F(KeychainSyncing, onlyWhoLeavesAnAccountLosesItsItems) {
-    put(desk, "retired", "1");
+TEST_F(KeychainSyncing, aCorrectedAddressOrAnotherServerTakesAllItemsAlong) {
+    put(phone, "own", "1");
+    put(desk, "retired", "2");
     desk.stop();
-    phone.setFact(facts::accountIdentifier, "from a server");
-    EXPECT_EQ(contentsOf(phone), "retired=1");
+    const std::pair<const FactInfo*, Value> changes[] = {{&facts::accountIdentifier, "from a server"},
+                                                         {&facts::accountName, "kim@example.org"},
+                                                         {&facts::accountIdentifier, "from the next server"}};
+    for (const auto& [fact, value] : changes) {
+        phone.setFact(*fact, value);
+        EXPECT_EQ(contentsOf(phone), "own=1 retired=2") << value.description();
+    }
+    phone.setFact(facts::accountIdentifier, {});
+    EXPECT_EQ(contentsOf(addDevice("New", {.account = "kim@example.org"})), "own=1 retired=2");
+}
 
+TEST_F(KeychainSyncing, itemsOfADeviceThatHadNoAccountGoToItsFirst) {
     TestDevice& copied = addDevice("Copied");
     put(copied, "copied", "2");
     put(copied, "deleted", "3");
@@ -166,7 +179,7 @@ TEST_F(KeychainSyncing, onlyWhoLeavesAnAccountLosesItsItems) {
     ASSERT_TRUE(Facts(copied.device).set(facts::deviceID, "drawn anew"));
     copied.reboot();
     copied.setFact(facts::accountName, kim);
-    EXPECT_EQ(contentsOf(copied), "copied=2 retired=1");
+    EXPECT_EQ(contentsOf(copied), "copied=2");
 }
 
 TEST(KeychainSyncPending, aLockedOrOfflineDeviceNeitherSendsNorApplies) {

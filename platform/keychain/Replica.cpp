@@ -49,16 +49,14 @@ Result<Position> Replica::followFacts() {
 
     // Also with other views it begins at the first change: those of a view that was off were passed over.
     if (isSameAccount) now.epoch = before.epoch;
-    // An account server gives the account that was there an identifier.
-    const bool staysInAccount = isSameAccount || (before.account == now.account && before.accountID.empty());
-    const bool leavesAccount = !staysInAccount && !before.account.empty();
+    const bool signsOut = now.account.empty() && !before.account.empty();
     TRY(change([&](State& stored) -> Result<void> {
         stored.position = now;
         if (!isSameAccount) stored.peers = {};
-        if (!staysInAccount) TRY(table_.dropDeletions());
-        return leavesAccount ? table_.keepOnlyThoseOf(known.get(facts::deviceID)) : Result<void>();
+        if (before.account != now.account) TRY(table_.dropDeletions());
+        return signsOut ? table_.keepOnlyThoseOf(known.get(facts::deviceID)) : Result<void>();
     }));
-    if (leavesAccount) announce(kKeychainSyncedChangesName);
+    if (signsOut) announce(kKeychainSyncedChangesName);
     return now;
 }
 

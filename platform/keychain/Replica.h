@@ -32,7 +32,8 @@ public:
 
     Result<State> state();
 
-    // Brings the position in line with the facts. With an account that is left, what came from its other devices goes.
+    // Brings the position in line with the facts. With a sign-out, what came from other devices goes. Any other change
+    // of the account may be a corrected address, and takes all items along.
     Result<Position> followFacts();
     // For a neighbourhood that has none of our items.
     Result<void> beginEpoch(const std::string& epoch);
