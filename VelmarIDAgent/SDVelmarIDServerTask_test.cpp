@@ -111,15 +111,19 @@ TEST_F(ServerTasks, ADamagedFileOfAccountsIsNotReplaced) {
     EXPECT_EQ(asText(*readFile(file)), "<plist");
 }
 
-TEST_F(ServerTasks, WrongPasswordsSlowTheirAccountDown) {
-    const auto signIn = [&](const auto& name, const auto& tried) {
-        return phone.run([&] { return signInAccount(name, tried).error().text; });
+TEST_F(ServerTasks, WrongPasswordsSlowDownWhoeverTriesThem) {
+    TestDevice& stranger = world.addDevice("stranger");
+    stranger.publishInEachProgram<Network>(network.host("stranger"));
+    const auto signInFrom = [&](TestDevice& device, const auto& name, const auto& tried) {
+        return device.run([&] { return signInAccount(name, tried, server).error().text; });
     };
+    const auto signIn = [&](const auto& name, const auto& tried) { return signInFrom(phone, name, tried); };
     const std::string wrong = signIn(ann, "guess 1");
     EXPECT_EQ(signIn(ann, "guess 2"), wrong);
     EXPECT_EQ(signIn(ann, "guess 3"), wrong);
     EXPECT_EQ(signIn(ann, password), "too many wrong passwords were tried; wait a while");
     EXPECT_EQ(signIn(bob, password), "");
+    EXPECT_EQ(signInFrom(stranger, ann, password), "");
     world.advance(5s);
     EXPECT_EQ(signIn(ann, "guess 4"), wrong);
     world.advance(5s);

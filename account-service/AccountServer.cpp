@@ -68,7 +68,8 @@ void AccountServer::serve(const Connection& connection, const HttpServerConnecti
     });
     if (scripted.status != httpStatus::ok) return finish(AccountAnswer{scripted.status});
     if (asked.name != "signIn") return finish(service_->answer(asked));
-    signInQueue_->async([service = service_, queue = queue_, asked, finish = std::move(finish)]() mutable {
-        queue->async(std::bind_front(std::move(finish), service->answerSignIn(asked)));
+    signInQueue_->async([service = service_, queue = queue_, asked, from = connection->remote.host,
+                         finish = std::move(finish)]() mutable {
+        queue->async(std::bind_front(std::move(finish), service->answerSignIn(asked, from)));
     });
 }

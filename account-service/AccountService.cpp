@@ -39,13 +39,14 @@ AccountService::AccountService(Device& home, AccountAuthority authority)
       directory_(home),
       certificates_(home.folder / "certificates.plist", WhenDamaged::startAfresh) {}
 
-AccountAnswer AccountService::answerSignIn(const AccountRequest& request) {
+AccountAnswer AccountService::answerSignIn(const AccountRequest& request, const std::string& networkAddress) {
     auto holder = directory_.named(request.body.get("name", ""));
     if (!holder) return answerTo(holder, request);
-    if (tries_.mustWait(holder->name, home_.engine.now()))
+    const PasswordTries::Guesser guesser{holder->name, networkAddress};
+    if (tries_.mustWait(guesser, home_.engine.now()))
         return refusal(httpStatus::tooManyRequests, "too many wrong passwords");
     const bool isRight = directory_.hasPassword(*holder, request.body.get("password", ""));
-    tries_.count(holder->name, isRight, home_.engine.now());
+    tries_.count(guesser, isRight, home_.engine.now());
     return answerTo(isRight ? holder : std::nullopt, request);
 }
 

@@ -23,7 +23,7 @@ class AccountService {
 public:
     AccountService(Device& home, AccountAuthority authority);
 
-    AccountAnswer answerSignIn(const AccountRequest& request);
+    AccountAnswer answerSignIn(const AccountRequest& request, const std::string& networkAddress);
     AccountAnswer answer(const AccountRequest& request) const;
 
 private:

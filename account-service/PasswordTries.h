@@ -5,12 +5,15 @@
 
 #include "platform/queues/Time.h"
 
-// Slows guessing down: after three wrong passwords in a row an account takes the next try only after a pause, which
-// doubles with each further one. For one queue.
+// Slows guessing down: after three wrong passwords in a row an account takes the next try from there only after a
+// pause, which doubles with each further one. For one queue.
 class PasswordTries {
 public:
-    bool mustWait(const std::string& account, Instant now) const;
-    void count(const std::string& account, bool wasRight, Instant now);
+    // The account's name, and the network address of whoever tries: nobody else has to wait for him.
+    using Guesser = std::pair<std::string, std::string>;
+
+    bool mustWait(const Guesser& guesser, Instant now) const;
+    void count(const Guesser& guesser, bool wasRight, Instant now);
 
 private:
     struct Wrong {
@@ -18,5 +21,5 @@ private:
         Duration pause{};
         Instant last;
     };
-    std::map<std::string, Wrong> wrong_;
+    std::map<Guesser, Wrong> wrong_;
 };
