@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/crypto/Ciphers.h"
-#include "platform/ether/DeviceInfo.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/keychain/Keychain.h"
 #include "platform/values/RecordFields.h"
 
@@ -30,7 +30,7 @@ Bytes passwordHash(std::string_view password, ByteView salt) {
 }
 
 bool isCalled(const AccountHolder& holder, std::string_view name) {
-    return ether::plainAddress(holder.name) == ether::plainAddress(name);
+    return ether::addressFromTyped(holder.name, "") == ether::addressFromTyped(name, "");
 }
 
 bool overlap(const std::vector<std::string>& some, const std::vector<std::string>& others) {

@@ -13,10 +13,10 @@ constexpr double certificateDays = 365;
 
 Result<AccountHolder> AccountHolder::with(const std::string& name, const std::vector<std::string>& emails,
                                           const std::vector<std::string>& phones) {
-    AccountHolder holder{TRY(ether::accountAddress(name))};
+    AccountHolder holder{TRY(ether::accountAddress(name, ""))};
     for (const auto& typed : {std::vector{name}, emails, phones})
         for (const std::string& each : typed) {
-            const std::string address = TRY(ether::accountAddress(each));
+            const std::string address = TRY(ether::accountAddress(each, ""));
             auto& known = address.find('@') == address.npos ? holder.phones : holder.emails;
             if (!std::ranges::count(known, address)) known.push_back(address);
         }

@@ -4,7 +4,6 @@
 
 #include "etherd/EtherdLog.h"
 #include "etherd/Services.h"
-#include "platform/ether/TypedAddress.h"
 
 namespace etherd {
 
@@ -16,13 +15,6 @@ bool serves(ServiceID service, const DeviceID& device) {
     return std::ranges::any_of(allServices(), [&](const ServiceRow& row) {
         return row.id == service && (!device.empty() || row.serves == ServiceRow::Serves::onlookersToo);
     });
-}
-
-// Others are told these as the sender's.
-void dropWhatIsNoAddress(ether::DeviceInfo& info) {
-    const auto isNone = [](const std::string& text) { return !ether::accountAddress(text); };
-    std::erase_if(info.addresses, isNone);
-    if (isNone(info.phoneNumber) || info.phoneNumber.find('@') != std::string::npos) info.phoneNumber.clear();
 }
 
 }  // namespace
@@ -73,7 +65,6 @@ Result<void> Switchboard::greet(Member& member, ether::Hello hello) {
     if (device.size() > ether::deviceIDSizeMax) return protocolFault("the device's identifier is too long");
     if (member.device && device != *member.device) return protocolFault("a line speaks for one device only");
 
-    dropWhatIsNoAddress(hello.device);
     member.said = hello;
     for (const Member& other : members_)
         if (!device.empty() && other.device == device && other.said.revision > hello.revision)

@@ -78,6 +78,13 @@ const DiallingPlan& planOf(std::string_view country) {
     return plan == std::end(diallingPlans) ? unknownPlan : *plan;
 }
 
+// Of an international number; its country may be unknown here.
+const DiallingPlan& planOfNumber(std::string_view digits) {
+    const auto plan = std::ranges::find_if(
+        diallingPlans, [&](const DiallingPlan& each) { return digits.starts_with(each.callingCode); });
+    return plan == std::end(diallingPlans) ? unknownPlan : *plan;
+}
+
 // The digits, with the "+" if there is one, up to an extension; nothing when there is anything else in the text.
 std::optional<std::string> dialledPart(std::string_view number) {
     const std::u32string text = toCodePoints(lowerAscii(number));
@@ -97,8 +104,15 @@ std::optional<std::string> dialledPart(std::string_view number) {
 }
 
 std::optional<std::string> internationalDigits(std::string_view dialled, const DiallingPlan& plan) {
-    for (const std::string_view prefix : {std::string_view("+"), plan.internationalPrefix})
-        if (dialled.starts_with(prefix)) return std::string(dialled.substr(prefix.size()));
+    for (const std::string_view prefix : {std::string_view("+"), plan.internationalPrefix}) {
+        if (!dialled.starts_with(prefix)) continue;
+        std::string digits(dialled.substr(prefix.size()));
+        // Many write the 0 that is dialled only at home.
+        const DiallingPlan& its = planOfNumber(digits);
+        if (const std::size_t code = its.callingCode.size(); code > 0 && its.trunkPrefix == "0" && digits[code] == '0')
+            digits.erase(code, 1);
+        return digits;
+    }
     if (plan.callingCode.empty()) return {};
     if (dialled.starts_with(plan.trunkPrefix) && dialled.size() != plan.nationalLength)
         dialled.remove_prefix(plan.trunkPrefix.size());
@@ -132,14 +146,13 @@ bool SFStringContainsOnlyPhoneNumberCharacters(std::string_view text) {
 std::string SFLocalizePhoneNumber(std::string_view number, std::string_view country) {
     const auto digits = SDCanonicalizePhoneNumber(number, country);
     if (!digits) return std::string(number);
-    const auto plan = std::ranges::find_if(
-        diallingPlans, [&](const DiallingPlan& each) { return digits->starts_with(each.callingCode); });
-    if (plan == std::end(diallingPlans)) return "+" + *digits;
+    const DiallingPlan& plan = planOfNumber(*digits);
+    if (plan.callingCode.empty()) return "+" + *digits;
 
-    std::string national = digits->substr(plan->callingCode.size());
-    const bool isNorthAmerican = plan->callingCode == "1" && national.size() == plan->nationalLength;
+    std::string national = digits->substr(plan.callingCode.size());
+    const bool isNorthAmerican = plan.callingCode == "1" && national.size() == plan.nationalLength;
     if (isNorthAmerican)
         national = "(" + national.substr(0, 3) + ") " + national.substr(3, 3) + "-" + national.substr(6);
-    if (plan->callingCode != planOf(country).callingCode) return "+" + std::string(plan->callingCode) + " " + national;
-    return isNorthAmerican ? national : std::string(plan->trunkPrefix) + national;
+    if (plan.callingCode != planOf(country).callingCode) return "+" + std::string(plan.callingCode) + " " + national;
+    return isNorthAmerican ? national : std::string(plan.trunkPrefix) + national;
 }

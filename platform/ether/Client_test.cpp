@@ -7,6 +7,7 @@
 #include "platform/ether/TypedAddress.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/streams/MemoryStream.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
@@ -46,30 +47,39 @@ TEST(PlainAddress, ReadsOneAsItWasPasted) {
     EXPECT_EQ(ether::plainAddress("\u202A+1 (415) 555-0123\u202C"), "+14155550123");
 }
 
-TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
-    const std::pair<const char*, const char*> cases[] = {{"Ann@example.com", "ann@example.com"},
-                                                         {"+1 (415) 555-0123", "+14155550123"},
-                                                         {"", ""},
-                                                         {"you", ""},
-                                                         {"your own", ""},
-                                                         {"415 555 0123", ""},
-                                                         {"+", ""},
-                                                         {"ann@", ""},
-                                                         {"@example.com", ""},
-                                                         {"ann lee@example.com", ""},
-                                                         {"ann\n@example.com", ""}};
-    for (const auto& [typed, want] : cases) EXPECT_EQ(ether::accountAddress(typed).valueOr(""), want) << typed;
+TEST(AccountAddress, IsAnEmailAddressOrANumberAsPeopleWriteIt) {
+    const struct {
+        const char *typed, *country, *address;  // or why it is none
+    } cases[] = {
+        {"Ann@example.com", "US", "ann@example.com"},
+        {"030 123456", "DE", "+4930123456"},
+        {"+49 030 123456", "US", "+4930123456"},
+        {"+1 (415) 555-0123", "", "+14155550123"},
+        {"0151 2345678", "US", "\"0151 2345678\" is no number in US; `device set country` changes that"},
+        {"0151", "DE", "\"0151\" is no number in DE; `device set country` changes that"},
+        {"030 123456", "", "\"030 123456\" is neither an e-mail address nor a phone number with its country's code"},
+        {"mum", "DE", "\"mum\" is neither an e-mail address nor a phone number"},
+        {"+", "US", "\"+\" is neither an e-mail address nor a phone number"},
+        {"ann@", "US", "\"ann@\" is neither an e-mail address nor a phone number"},
+        {"@example.com", "US", "\"@example.com\" is neither an e-mail address nor a phone number"},
+        {"ann lee@example.com", "US", "\"ann lee@example.com\" is neither an e-mail address nor a phone number"},
+    };
+    for (const auto& [typed, country, address] : cases) {
+        const Result<std::string> found = ether::accountAddress(typed, country);
+        EXPECT_EQ(found ? *found : found.error().text, address);
+    }
 }
 
-TEST_F(Clients, NobodyIsReachedByAnyOtherText) {
+TEST_F(Clients, ADeviceIsReachedByNumbersAsItsUserWroteThem) {
     *Facts(phone.device)
-         .change({{&facts::accountName, "you"},
-                  {&facts::accountEmails, Array{"mum", "ann@example.com"}},
-                  {&facts::phoneNumber, "bob@example.com"}});
+         .change({{&facts::country, "DE"},
+                  {&facts::accountName, "ann@example.com"},
+                  {&facts::accountPhones, Array{"030 123456"}},
+                  {&facts::phoneNumber, "+49 030 123456"}});
     addClient("a");
     const ether::DeviceInfo known = layout().find(idOf(phone))->info;
-    EXPECT_EQ(known.addresses, Texts{"ann@example.com"});
-    EXPECT_EQ(known.phoneNumber, "");
+    EXPECT_EQ(known.addresses, (Texts{"ann@example.com", "+4930123456"}));
+    EXPECT_EQ(known.phoneNumber, "+4930123456");
 }
 
 TEST_F(Clients, HaveAChannelEachOnALineThatClosesAfterTheLast) {

@@ -2,7 +2,6 @@
 
 #include "platform/contacts/PhoneNumbers.h"
 #include "platform/ether/DeviceInfo.h"
-#include "platform/values/Text.h"
 
 namespace ether {
 
@@ -12,15 +11,19 @@ std::string addressFromTyped(std::string_view typed, std::string_view country) {
     return digits ? "+" + *digits : plainAddress(typed);
 }
 
-Result<std::string> accountAddress(std::string_view typed) {
-    const std::string address = plainAddress(typed);
+Result<std::string> accountAddress(std::string_view typed, std::string_view country) {
+    const std::string address = addressFromTyped(typed, country);
     const std::size_t at = address.find('@');
-    const bool isEmail = at != address.npos && at > 0 && at + 1 < address.size() && address.find(' ') == address.npos;
-    const bool isNumber =
-        address.starts_with('+') && parseNumber<std::uint64_t>(address.substr(1)) && typed.find('+') != typed.npos;
-    if (isEmail || isNumber) return address;
-    return posixError(posix::invalidArgument,
-                      "\"" + address + "\" is neither an e-mail address nor a phone number with its country's code");
+    const bool isAddress = at == address.npos ? SDCanonicalizePhoneNumber(typed, country).has_value()
+                                              : at > 0 && at + 1 < address.size() && address.find(' ') == address.npos;
+    if (isAddress) return address;
+    const std::string quoted = "\"" + std::string(typed) + "\" is ";
+    const bool isLocalNumber = typed.find('+') == typed.npos && SFStringContainsOnlyPhoneNumberCharacters(typed);
+    if (isLocalNumber && !country.empty())
+        return posixError(posix::invalidArgument,
+                          quoted + "no number in " + std::string(country) + "; `device set country` changes that");
+    return posixError(posix::invalidArgument, quoted + "neither an e-mail address nor a phone number" +
+                                                  (country.empty() ? " with its country's code" : ""));
 }
 
 }  // namespace ether

@@ -8,8 +8,8 @@ namespace ether {
 // country's code.
 std::string addressFromTyped(std::string_view typed, std::string_view country);
 
-// The same for one that names an account, or with which one is reached: any other text, such as "you", could pass for
-// somebody else. A number begins with "+" and its country's code.
-Result<std::string> accountAddress(std::string_view typed);
+// The same, but fails for any text that is no e-mail address, nor a number in that country. Without a country a number
+// needs its country's code.
+Result<std::string> accountAddress(std::string_view typed, std::string_view country);
 
 }  // namespace ether

@@ -23,6 +23,10 @@ class DeviceTool(unittest.TestCase):
                 ("unset wifi", "get wifi", "yes"),
                 ("set wifi-capabilities [58]", "get wifi-capabilities", "[58]"),
                 ("set account Ann@Example.com", "get account", "ann@example.com"),
+                ("set country DE", "get country", "DE"),
+                ("set account 030/123456", "get account", "+4930123456"),
+                ('set account-phones ["030/123456"]', "get account-phones", '["+4930123456"]'),
+                ("set phone-number +49-030-123456", "get phone-number", "+4930123456"),
                 ("lock-state locked", "lock-state", "locked"),
                 ("lock-state locked-since-boot", "get unlocked-since-boot", "no"),
                 ("prefs set A 5", "prefs get A", "5"),
@@ -40,7 +44,7 @@ class DeviceTool(unittest.TestCase):
             self.assertEqual(stored, {"A": 5, "B": "1", "DisableZPLK": True, "EnableDemoMode": True,
                                       "AlternateService": False})
 
-            refusals = [("set wifi perhaps", 1), ("set wrist left", 1), ("set nothing 1", 1),
+            refusals = [("set wifi perhaps", 1), ("set wrist left", 1), ("set phone-number 0151", 1), ("set nothing 1", 1),
                         ("set wifi-capabilities {}", 1), ("prefs get C", 1), ("start", 1), ("set wifi", 2), ("dance", 2)]
             for words, status in refusals:
                 self.assertEqual(phone.run("device", *words.split(), check=False).returncode, status, words)

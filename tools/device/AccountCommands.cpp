@@ -1,7 +1,9 @@
 #include "tools/device/AccountCommands.h"
 
 #include "platform/accounts/AccountAuthenticator.h"
+#include "platform/contacts/PhoneNumbers.h"
 #include "platform/devices/Devices.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/http/HttpTask.h"
 #include "platform/kondu/Connection.h"
 #include "platform/log/Log.h"
@@ -64,7 +66,7 @@ Error explained(const Error& failure) {
 Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto url = takeOption(arguments, "--server"), anchor = takeOption(arguments, "--anchor");
     const bool hurry = takeFlag(arguments, "--now");
-    const std::string name = TRY(cli::operands(arguments, 1)).front();
+    const std::string name = ether::addressFromTyped(TRY(cli::operands(arguments, 1)).front(), activeCountryCode());
     if (url.has_value() != anchor.has_value()) return cli::misuse("--server and --anchor go together");
     const auto account = AccountStore().primaryAccount();
     // One that `device set account` has named belongs to no server yet.

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "platform/contacts/PhoneNumbers.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/values/Text.h"
 #include "tools/device/FactTopics.h"
 #include "tools/device/TypedValues.h"
@@ -75,12 +77,16 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         if (fact == &facts::downloadsFolder) TRY(makeFolders(value));
     }
     // Devices are of one account only if all spell it alike, as the account server does.
-    if (fact == &facts::accountName && !value.empty()) value = TRY(ether::accountAddress(value));
+    if ((fact == &facts::accountName || fact == &facts::phoneNumber) && !value.empty())
+        value = TRY(ether::accountAddress(value, activeCountryCode()));
     TRY(checkWord(fact, value));
-    const Value parsed = TRY(parseValue(typeOf(fact->fallback()), value));
-    if (fact == &facts::accountEmails || fact == &facts::accountPhones)
-        for (const std::string& address : textsIn(parsed)) TRY(ether::accountAddress(address));
-    return Facts().set(*fact, parsed);
+    Value parsed = TRY(parseValue(typeOf(fact->fallback()), value));
+    if (fact == &facts::accountEmails || fact == &facts::accountPhones) {
+        std::vector<std::string> addresses = textsIn(parsed);
+        for (std::string& address : addresses) address = TRY(ether::accountAddress(address, activeCountryCode()));
+        parsed = toArray(addresses);
+    }
+    return Facts().set(*fact, std::move(parsed));
 }
 
 Result<void> unsetCommand(const Path&, Arguments arguments) {
