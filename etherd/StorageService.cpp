@@ -126,16 +126,10 @@ Result<void> StorageService::serve(Caller& caller, const Frame& frame) {
 Result<void> StorageService::beginUpload(Caller& caller, const ether::storage::Upload& upload) {
     if (upload.size > fileSizeMax) return posixError(posix::fileTooLarge);
     TRY(sweep());
-    std::int64_t room = spaceAboveReserve(folder_).valueOr(INT64_MAX), its = upload.size;
-    TRY(database_.findsRow("SELECT sum(size) FROM file WHERE owner = ?", {caller.device},
-                           [&](const auto& row) { its += row.integer(0); }));
-    for (const auto& [number, passing] : passing_) {
-        if (!passing.digest) continue;
-        room -= static_cast<std::int64_t>(passing.receipt.size - passing.moved);
-        if (passing.caller->device == caller.device) its += passing.receipt.size;
-    }
-    // A device leaves the others at least as much as it has itself.
-    if (its > room - static_cast<std::int64_t>(upload.size)) return posixError(posix::noSpace);
+    std::int64_t room = spaceAboveReserve(folder_).valueOr(INT64_MAX);
+    for (const auto& [number, passing] : passing_)
+        if (passing.digest) room -= static_cast<std::int64_t>(passing.receipt.size - passing.moved);
+    if (std::cmp_greater(upload.size, room)) return posixError(posix::noSpace);
     const std::string url = std::string(storageScheme) + toHex(neighbourhood_.random.bytes(16));
     Descriptor file = TRY(openFile(fileOf(url), O_WRONLY | O_CREAT | O_EXCL));
     Passing& passing = passing_[caller.number] = {

@@ -31,14 +31,11 @@ struct Storage : testing::Test, TestNeighbourhood {
         EXPECT_EQ(outcomes.size(), 1u);
         return outcomes.at(0);
     }
-    Result<Receipt> uploadFrom(TestDevice& device, const Bytes& content, Transfer::Keep keep) {
-        *replaceFile(device.folder / "file", content);
-        return transfer(device, [&](auto queue, auto handlers) {
-            return Transfer::upload(queue, *openFile(device.folder / "file", O_RDONLY), keep, handlers);
-        });
-    }
     Result<Receipt> upload(const Bytes& content, Transfer::Keep keep = thirtyDaysAfterFirstFetch) {
-        return uploadFrom(ann, content, keep);
+        *replaceFile(ann.folder / "file", content);
+        return transfer(ann, [&](auto queue, auto handlers) {
+            return Transfer::upload(queue, *openFile(ann.folder / "file", O_RDONLY), keep, handlers);
+        });
     }
     Result<Bytes> fetch(const Receipt& receipt) {
         TRY(transfer(bob, [&](auto queue, auto handlers) {
@@ -89,16 +86,15 @@ TEST_F(Storage, AnUploadThatBreaksOffEndsOnceAndLeavesNothing) {
     EXPECT_EQ(storedFiles().size(), 0u);
 }
 
-TEST_F(Storage, ADeviceLeavesTheOthersAsMuchRoomAsItTakes) {
+TEST_F(Storage, AFileIsTakenWhileThereIsRoomForIt) {
     const auto disk = std::make_shared<DiskTrouble>();
     ether.inside([&](etherd::Neighbourhood&) { Program::current().publish<DiskTrouble>(disk); });
-    for (const std::int64_t room : {12, 9}) {
+    for (const std::int64_t room : {6, 3}) {
         disk->space = room;
-        EXPECT_TRUE(upload(small));
+        EXPECT_TRUE(upload(small)) << room;
     }
-    disk->space = 6;
+    disk->space = 2;
     EXPECT_EQ(upload(small).error().code, posix::noSpace);
-    EXPECT_TRUE(uploadFrom(bob, small, untilRemoved));
 }
 
 TEST_F(Storage, AFileGoesThirtyDaysAfterItsFirstFetchOrWhenItsOwnerRemovesIt) {

@@ -244,7 +244,7 @@ TEST_F(Albums, AFileThatTheNeighbourhoodCannotReadHoldsUpNoOther) {
 }
 
 TEST_F(Albums, APhotoForWhichTheNeighbourhoodHasNoRoomHoldsUpOnlyWhatBuildsOnIt) {
-    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{150});
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{50});
     ether.inside([&](auto&) { Program::current().publish<DiskTrouble>(disk); });
     const auto addFilm = [&] {
         const Item film = ann.newPhoto();
@@ -268,7 +268,7 @@ TEST_F(Albums, APhotoForWhichTheNeighbourhoodHasNoRoomHoldsUpOnlyWhatBuildsOnIt)
     world.advance(2h);
     EXPECT_TRUE(bob.find(film) && bob.find(remark));
 
-    disk->space = 150;
+    disk->space = 50;
     const std::string unwanted = addFilm();
     *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, unwanted}});
     EXPECT_FALSE(ann.find(unwanted));
