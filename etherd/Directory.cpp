@@ -206,14 +206,8 @@ Result<void> Directory::checkKnown(const DeviceID& first, const DeviceID& second
     return {};
 }
 
-Result<void> Directory::checkRoom() const {
-    if (layout_.distances.size() + layout_.cuts.size() < distancesAndCutsMax) return {};
-    return posixError(posix::noSpace, "there are too many distances and cuts; \"air join\" removes cuts");
-}
-
 Result<void> Directory::setDistance(const Distance& distance) {
     TRY(load());
-    TRY(checkRoom());
     TRY(checkKnown(distance.first, distance.second));
     if (distance.second.empty() || !std::isfinite(distance.metres) || distance.metres < 0)
         return posixError(posix::invalidArgument, "a distance lies between two devices, and is 0 m or more");
@@ -226,7 +220,6 @@ Result<void> Directory::setDistance(const Distance& distance) {
 
 Result<void> Directory::cut(const Cut& cut) {
     TRY(load());
-    TRY(checkRoom());
     TRY(checkKnown(cut.first, cut.second));
     return change([&] {
         std::erase_if(layout_.cuts,

@@ -15,7 +15,6 @@ class Directory {
 public:
     // So that the whole layout fits one answer.
     static constexpr std::size_t residentsMax = 128, pairingsMax = 32, descriptionSizeMax = 4096;
-    static constexpr std::size_t distancesAndCutsMax = 4096;
 
     struct Handlers {
         Task changed;
@@ -49,7 +48,6 @@ private:
     Bytes lastingContent() const;
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
-    Result<void> checkRoom() const;
     void claimNumber(ether::Resident& claimant);
     void grantFreeNumbers();  // to running devices whose claim was refused
 

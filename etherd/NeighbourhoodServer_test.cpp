@@ -125,7 +125,6 @@ TEST(DirectoryBounds, AFullNeighbourhoodFitsOneAnswer) {
                              std::vector<ether::Pairing>(Directory::pairingsMax, {id, id})};
     ether::directory::Answer answer;
     answer.layout.residents.assign(Directory::residentsMax, resident);
-    answer.layout.distances.assign(Directory::distancesAndCutsMax, {id, id, 1});
     EXPECT_LE(binary::extentOf(recordFields::encode(answer)).size, ether::frameSizeMax);
 }
 

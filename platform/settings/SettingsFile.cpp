@@ -47,8 +47,7 @@ Result<Dictionary> SettingsFile::load() const {
     if (!data) return data.error();
     Result<Dictionary> settings = plist::readDictionary(*data);
     if (settings || whenDamaged_ == WhenDamaged::startAfresh) return std::move(settings).valueOr({});
-    if (whenDamaged_ == WhenDamaged::refuse) return damagedFile(path_);
-    return posixError(posix::illegalSequence, path_.native() + " is damaged, and replaced at the next change");
+    return damagedFile(path_);
 }
 
 Dictionary SettingsFile::read() const {

@@ -5,9 +5,8 @@
 
 #include "platform/values/Files.h"
 
-// What the next change does with a damaged file. `startAfresh` is for content that comes back by itself; `replace` for
-// an owner who begins from values of his own, so that nobody is told to remove the file.
-enum class WhenDamaged { refuse, startAfresh, replace };
+// What the next change does with a damaged file. `startAfresh` is for content that comes back by itself.
+enum class WhenDamaged { refuse, startAfresh };
 
 // A dictionary in a property-list file that several programs read and write. Each read sees the last write of any
 // program, and each write is on disk when it returns. For any thread.

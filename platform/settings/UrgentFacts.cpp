@@ -17,7 +17,7 @@ Result<void> overwrite(const Path& path, ByteView content) {
 }  // namespace
 
 std::shared_ptr<const Dictionary> UrgentFacts::read() const {
-    const SettingsFile file(path_, WhenDamaged::replace);
+    const SettingsFile file(path_);
     auto facts = file.loadKept();
     if (!facts) facts = file.loadKept();  // it may have been half overwritten
     return facts ? *facts : std::make_shared<const Dictionary>(whenUnreadable_);
@@ -26,7 +26,7 @@ std::shared_ptr<const Dictionary> UrgentFacts::read() const {
 Result<void> UrgentFacts::set(const Dictionary& changes, Dictionary others) const {
     TRY(makeFolders(path_.parent_path()));
     const Descriptor turn = TRY(lockFile(path_.parent_path() / ".urgent-facts.lock"));
-    const Result<Dictionary> before = SettingsFile(path_, WhenDamaged::replace).load();
+    const Result<Dictionary> before = SettingsFile(path_).load();
     Dictionary after = std::move(others);
     after.merge(before ? *before : whenUnreadable_);
     after.merge(changes);
