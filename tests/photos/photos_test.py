@@ -69,7 +69,9 @@ class Photos(unittest.TestCase):
         self.a_damaged_file_is_told_and_replaced()
         self.kill_everything(self.rights_and_the_budget())
 
-        self.assertEqual(albums(self.ann, "invite", "Trip", "+4917012345678"),
+        self.assert_refused(self.ann, "no number in US; `device set country` changes that", "invite", "Trip", "0170 12345678")
+        self.ann.set_fact("country", "DE")
+        self.assertEqual(albums(self.ann, "invite", "Trip", "0170 12345678"),
                          "Invited +4917012345678.\nNobody has +4917012345678 yet.")
         self.assertCountEqual(albums(self.ann, "show", "Trip").splitlines()[:2],
                               ["bob@example.com shares it.", "+4917012345678 is invited."])
@@ -82,7 +84,7 @@ class Photos(unittest.TestCase):
     def rights_and_the_budget(self):
         """Answers the picture that it leaves in the album."""
         ann, bob, picture = self.ann, self.bob, self.picture()
-        self.assert_refused(bob, "only the album's owner adds photos", "add", "Trip", picture)
+        self.assertEqual(self.assert_refused(bob, "only the album's owner adds photos", "add", "Trip", picture), "")
         self.assert_refused(bob, "only its owner changes", "rename", "Trip", "Mine")
         self.assert_refused(bob, "only its owner deletes", "delete", "Trip")
         guid = albums(ann, "list").split()[-1]
@@ -108,11 +110,9 @@ class Photos(unittest.TestCase):
         waiting = self.assert_refused(bob, "Queued", "add", "Trip", picture)
         albums(ann, "contributors", guid, "off")
         bob.set_fact("wifi", True)
-        # The first was refused while somebody waited.
         refused = re.compile(r"\((.*)\) was refused: only the album's owner adds photos")
-        wait_for(lambda: len(refused.findall(albums(bob, "status"))) == 2, "the second refusal")
-        self.assertIn(waiting, refused.findall(albums(bob, "status")))
-        albums(bob, "remove", *refused.findall(albums(bob, "status")))
+        wait_for(lambda: refused.findall(albums(bob, "status")) == [waiting], "the refusal")
+        albums(bob, "remove", waiting)
         self.assertNotIn("refused", albums(bob, "status"))
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
         bob.set_fact("external-power", True)
