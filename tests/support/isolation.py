@@ -15,11 +15,12 @@ _MARK = "VUVIDIR_OWN_NETWORK"
 _SIOCSIFFLAGS, _IFF_UP, _IFF_MULTICAST = 0x8914, 0x1, 0x1000
 
 
-def enter_own_network():
+def enter_own_network(mounts_disks=False):
     """Starts the script anew in namespaces of its own, and returns there: it has only the loopback interface, every
-    port is free, and it may mount what it likes. Call it before anything else."""
+    port is free, and it may mount what it likes; disks, too, if root asks for that. Call it before anything else."""
     if os.environ.pop(_MARK, None) is None:
-        os.execvpe("unshare", ["unshare", "--map-root-user", "--net", "--mount", *sys.orig_argv],
+        users = [] if mounts_disks else ["--map-root-user"]
+        os.execvpe("unshare", ["unshare", *users, "--net", "--mount", *sys.orig_argv],
                    {**os.environ, _MARK: "1"})
     with socket.socket() as control:
         fcntl.ioctl(control, _SIOCSIFFLAGS, struct.pack("16sH22x", b"lo", _IFF_UP | _IFF_MULTICAST))
