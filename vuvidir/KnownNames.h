@@ -3,20 +3,18 @@
 #include <set>
 #include <string>
 
-// The names of the user's contacts and of his own devices, as they are now. Anybody can call a device so; only a proof
-// tells who he is. Reads the address book, so it is nothing for a main queue.
+// Whether this device is signed in with an account server. Without one it can prove nobody, itself neither.
+bool hasProvableAccount();
+
+// The names of the user's contacts and of his own devices, as they are now. Anybody can call a device so, and only a
+// proof tells who he is; so where there is none, no name is known. Reads the address book: nothing for a main queue.
 class KnownNames {
 public:
     KnownNames();
 
-    // As a person would tell them apart.
-    bool isContacts(std::string_view name) const;
-    bool isOwnDevices(std::string_view name) const;
-    bool contains(std::string_view name) const { return isContacts(name) || isOwnDevices(name); }
+    bool contains(std::string_view name) const;             // as a person would tell them apart
+    std::string ofStranger(const std::string& name) const;  // "Ann (not a contact)" for one who has taken such a name
 
 private:
-    std::set<std::string> contacts_, ownDevices_;
+    std::set<std::string> names_;
 };
-
-// Stands in brackets behind the name of a stranger who has taken one of these.
-inline constexpr std::string_view kNotAContact = "not a contact";

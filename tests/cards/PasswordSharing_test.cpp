@@ -40,7 +40,9 @@ struct SharingWorld : CardWorld {
         for (const std::string& name : contacts)
             device.run([&] {
                 *ContactStore().save(
-                    {.identifier = name, .givenName = name, .emailAddresses = {lowerAscii(name) + "@example.com"}});
+                    {.identifier = name,
+                     .givenName = name,
+                     .emailAddresses = {lowerAscii(name) + "@work.example", lowerAscii(name) + "@example.com"}});
             });
         conveydOf(device).restart();
         world.advance(10s);

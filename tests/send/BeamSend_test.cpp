@@ -60,22 +60,15 @@ TEST_F(BeamSend, ANameThatNobodyHasIsNotSentToTheOnlyDevice) {
         "firewall may block UDP 5353 or TCP 8770.\n");
     beamSend({"--to=Sofaa", "--", file});
     expectFailure(30s,
-                  "Looking for devices nearby. Press Ctrl-C to end.\n"
+                  "Did you mean Sofa? Looking for devices nearby. Press Ctrl-C to end.\n"
                   "beam: found no device called Sofaa nearby, only Sofa. Did you mean Sofa?\n");
 }
 
 TEST_F(BeamSend, SaysThatThisDeviceHasNoNetwork) {
     for (const auto link : {"lan0", "zplk0"}) network.setLinkUp("phone", link, false);
     beamSend({file, "--to", "Couch"});
-    const std::string output = outputWithin(30s);
-    EXPECT_TRUE(output.ends_with(" This device has no network.\n")) << output;
-}
-
-TEST_F(BeamSend, ALongNameIsTakenAsItIsShownToo) {
-    ScriptedReceiver& receiver = addScripted("a-host-whose-name-has-more-than-forty-letters");
-    beamSend({file, "--to", "a-host-whose-name-has-more-than-forty-le..."});
-    world.advance(10s);
-    EXPECT_EQ(receiver.count("/Upload"), 1u);
+    expectOutput(5s, "This device has no network. Looking for devices nearby. Press Ctrl-C to end.\n");
+    expectFailure(25s, "beam: found no device called Couch nearby. This device has no network.\n");
 }
 
 TEST_F(BeamSend, SaysThatTheConnectionIsLost) {
@@ -91,8 +84,8 @@ TEST_F(BeamSend, AForbiddenSearchNamesItsReason) {
     phone.setFact(facts::beamingAllowed, false);
     beamSend({file});
     expectFailure(30s,
-                  "Looking for devices nearby. Press Ctrl-C to end.\n"
-                  "Managed configuration has switched beaming off.\n");
+                  "Managed configuration has switched beaming off. Looking for devices nearby. Press Ctrl-C to end.\n"
+                  "beam: found no device nearby. Managed configuration has switched beaming off.\n");
 }
 
 TEST_F(BeamSend, ToWhomTakesANameThatOnlyOneHas) {
@@ -120,27 +113,49 @@ TEST_F(BeamSend, WhatWasNotOfferedIsNamed) {
     expectFailure(10s, asking + "Sofa did not accept a.txt.\nNot offered: b.pdf, https://example.com/\n");
 }
 
-TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
-    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+TEST_F(BeamSend, AContactsNameMeansADeviceThatProvesIt) {
+    signIn("me@example.com");
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@work.example", "ann@example.com"}});
     saveContact({.identifier = "E", .givenName = "Eve", .emailAddresses = {"eve@example.com"}});
     auto &stranger = addScripted("Ann"), &eve = addScripted("ANN", plainFlags, "eve@example.com");
     beamSend({file, "--to", "ann"});
     world.advance(10s);
-    auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
-    world.advance(10s);
     EXPECT_EQ(stranger.count("/Ask") + eve.count("/Ask"), 0u);
+    const auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
+    world.advance(10s);
     EXPECT_EQ(ann.count("/Upload"), 1u);
+
+    beamSend({file, "--to", "Ann (not a contact)"});
+    world.advance(10s);
+    EXPECT_EQ(stranger.count("/Upload"), 1u);
+    EXPECT_EQ(eve.count("/Ask"), 0u);
 }
 
-TEST_F(BeamSend, ToAStrangerWithAContactsNameItSendsOnlyAfterAQuestion) {
+TEST_F(BeamSend, AnyOtherNameMeansWhoHasItAndNeedsNoAnswer) {
+    signIn("me@example.com");
+    saveContact({.identifier = "C", .givenName = "Carla", .emailAddresses = {"carla@example.com"}});
+    const auto& laptop = addScripted("Carlas-laptop");
+    beamSend({file, "--to", "Carlas-laptop"});
+    world.advance(10s);
+    EXPECT_EQ(laptop.count("/Upload"), 1u);
+    beamSend({file});
+    type("2");
+    world.advance(10s);
+    EXPECT_EQ(laptop.count("/Upload"), 2u);
+}
+
+TEST_F(BeamSend, OnlyWithAnAccountItAsksAboutALoneStranger) {
     saveContact({.identifier = "S", .givenName = "Sofa"});
     beamSend({file});
-    type("n");
+    outputWithin(10s);
+    EXPECT_EQ(sofa.count("/Upload"), 1u);
+
+    signIn("me@example.com");
+    beamSend({file});
+    type(std::nullopt);
     expectFailure(10s,
-                  "Only Sofa (not a contact) is near. Send there? [y/n] n\n"
+                  "Only Sofa (not a contact) is near. Send there? [y/n] \n"
                   "beam: nothing was sent; --to \"Sofa (not a contact)\" names that device\n");
-    beamSend({file, "--to", "Sofa (not a contact)"});
-    world.advance(10s);
     EXPECT_EQ(sofa.count("/Upload"), 1u);
 }
 
@@ -148,40 +163,28 @@ TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     beamSend({file, "--to", "Sofa"});
     addScripted("sofa", plainFlags, "ann@example.com");
-    expectOutput(2s, "1  Sofa (not a contact)\n2  Ann\nTo whom? [1-2] ");
+    expectOutput(2s, "1  Sofa\n2  Ann\nTo whom? [1-2] ");
 }
 
-TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
+TEST_F(BeamSend, AnOwnDeviceIsFoundByItsNameAlsoWhenAContactIsCalledSo) {
     const std::string me = "max@example.com";
     signIn(me);
+    saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});
+    phone.run([] { *ContactStore().setMeCard("M"); });
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
-    auto &stranger = addScripted("Ann"), &pretender = addScripted("Eve"), &own = addScripted("ANN", plainFlags, me);
-    pretender.answers["/Discover"].body =
-        *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, "Ann (your own device)"}});
-    const auto sendTo = [&](const std::string& name) {
-        beamSend({file, "--to", name});
-        EXPECT_TRUE(outputWithin(10s).ends_with(" has a.txt (7 bytes in 1 second).\n"));
-    };
-    sendTo("ann");
+    auto &stranger = addScripted("Ann"), &own = addScripted("ANN", plainFlags, me);
+    beamSend({file, "--to", "ann"});
+    world.advance(10s);
     EXPECT_EQ(own.count("/Upload"), 1u);
 
-    const auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
-    for (const std::size_t round : {1, 2}) {
-        beamSend({file, "--to", "Ann"});
-        type(std::nullopt);
-        expectFailure(10s,
-                      "1  ANN (your own device)\n2  Ann (contact)\nTo whom? [1-2] \nbeam: several devices are called "
-                      "Ann; name one with --to \"ANN (your own device)\" or --to \"Ann (contact)\"\n");
-        sendTo("Ann (your own device)");
-        sendTo("ann (Contact)");
-        EXPECT_EQ(own.count("/Upload"), 1 + round);
-        EXPECT_EQ(ann.count("/Upload"), round);
-
-        // With a card of his own the user's devices are shown by his name.
-        saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});
-        phone.run([] { *ContactStore().setMeCard("M"); });
-    }
-    EXPECT_EQ(stranger.count("/Ask") + pretender.count("/Ask"), 0u);
+    addScripted("Phone", plainFlags, "ann@example.com");
+    outputWithin(0s);
+    beamSend({file, "--to", "Ann"});
+    type(std::nullopt);
+    expectFailure(10s,
+                  "1  Max (Model)\n2  Ann\nTo whom? [1-2] \n"
+                  "beam: several devices nearby are called Ann; rename one there with \"device set name\"\n");
+    EXPECT_EQ(stranger.count("/Ask"), 0u);
 }
 
 TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevices) {
@@ -261,6 +264,15 @@ TEST_F(BeamSend, AReceiverThatHasLeftIsGivenUpSoon) {
     sofa.program->kill();
     type("1");
     expectFailure(6s, "1\n" + asking + "Sofa did not get a.txt. The device is not there any more.\n");
+}
+
+TEST_F(BeamSend, AContactWhoDoesNotAnswerMayHaveNobodyAsking) {
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    addScripted("Phone", plainFlags, "ann@example.com").answers["/Ask"].held = true;
+    beamSend({file, "--to", "Ann"});
+    expectOutput(15s,
+                 "Asking Ann to accept a.txt (7 bytes).\n"
+                 "Ann has not answered yet. Is \"beam receive\" running there?\n");
 }
 
 TEST_F(BeamSend, AQuestionIsGivenUpWhenNobodyAnswers) {

@@ -172,7 +172,7 @@ class OneMachine(BeamingTest):
         self.assert_ends(desk.spawn("beam", "send", file, "--to", "Kitchen"), 0, "^Done. Kitchen has trip.mp4 ")
         sender = desk.spawn("beam", "send", file, "--to", "Bob")
         sender.wait_for_output("Looking for devices nearby")
-        desk.tool("contacts", "set", "bob", "--name", "Bob", "--email", "bob@example.com")
+        desk.tool("contacts", "set", "bob", "--name", "Bob", "--email", "bob@work.example", "--email", "bob@example.com")
         self.assert_ends(sender, 0, "^Done. Bob has trip.mp4 ")
         listing.wait_for_output("Bob is here")
 

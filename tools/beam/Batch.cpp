@@ -139,7 +139,9 @@ Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
         } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
             itemsOf(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
         } else {
-            return errnoError(problem.value(), word);
+            Error error = errnoError(problem.value(), word);
+            if (problem == std::errc::no_such_file_or_directory) error.text += ". A link begins with https://";
+            return error;
         }
     }
     std::vector<Batch> batches;

@@ -19,6 +19,7 @@ namespace {
 
 // The daemon would go on trying for almost half an hour.
 constexpr Duration reachTimeMax = 30s;
+constexpr Duration hintDelay = 10s;
 // The daemon does not tell its clients why a transfer failed, but gives up a question after this long.
 constexpr Duration answerTimeMax = 115s;
 // One whose answers make no sense is asked again and again.
@@ -36,6 +37,11 @@ BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& rec
       ended_(std::move(ended)),
       toConvert_(filesToConvert(batch_.files, *receiver)),
       limit_(SFMainQueue(), [this] { end(receiver_ + (askedAt_ ? " did not answer." : " could not be reached.")); }),
+      isAlwaysSeen_(!isStranger(*receiver)),
+      hint_(SFMainQueue(),
+            [this] {
+                Terminal::current()->print(receiver_ + " has not answered yet. Is \"beam receive\" running there?");
+            }),
       operation_(kSFOperationKindSender, std::bind_front(&BatchSend::handle, this)) {
     if (toConvert_.empty()) tellOfOffer();
     if (!app.empty()) operation_.setProperty(app, kSFOperationBundleIDKey);
@@ -59,10 +65,12 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
             return;
         case kSFOperationEventWaitForAnswer:
             if (!askedAt_) limit_.arm(questionsTimeMax);
+            if (!askedAt_ && isAlwaysSeen_) hint_.arm(hintDelay);
             askedAt_ = now();
             return;
         case kSFOperationEventPreprocess:
             limit_.cancel();
+            hint_.cancel();
             if (!std::exchange(acceptedAt_, now())) Terminal::current()->print(receiver_ + " accepted.");
             return;
         case kSFOperationEventProgress:
@@ -144,6 +152,7 @@ std::string BatchSend::offerText() const {
 void BatchSend::end(std::string_view text, Arrived arrived) {
     operation_.cancel();
     limit_.cancel();
+    hint_.cancel();
     progress_.end();
     arrived == Arrived::all ? Terminal::current()->print(text) : Terminal::current()->printError(text);
     SFMainQueue()->async(std::bind_front(ended_, arrived));

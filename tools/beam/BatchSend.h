@@ -35,6 +35,8 @@ private:
     bool toldOfOffer_ = false;
     std::optional<Instant> askedAt_, acceptedAt_, progressAt_;
     ProgressLine progress_{"sent"};
-    Timer limit_;  // until the receiver has accepted
+    Timer limit_;              // until the receiver has accepted
+    const bool isAlwaysSeen_;  // also while nobody there can answer
+    Timer hint_;
     SFOperation operation_;
 };

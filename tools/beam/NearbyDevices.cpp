@@ -1,6 +1,7 @@
 #include "tools/beam/NearbyDevices.h"
 
 #include "platform/queues/Device.h"
+#include "platform/queues/Program.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
@@ -13,13 +14,8 @@ constexpr Duration answerLimit = 25s;  // conveyd says within three that nobody 
 // Such as a stranger who sends to us: nobody knows where to reach him.
 bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindConnected) && node->protocols.empty(); }
 
-void markStrangersWithKnownNames(const SFNodeList& devices) {
-    const KnownNames known;
-    for (const SFNodeRef& device : devices)
-        if (device->hasKind(kSFNodeKindUnknown) && !device->hasKind(kSFNodeKindMe) &&
-            known.contains(device->displayName))
-            device->secondaryName = kNotAContact;
-}
+// As they were when this command first needed them.
+std::shared_ptr<const KnownNames> knownNames() { return Program::current().shared<KnownNames>(); }
 
 }  // namespace
 
@@ -33,14 +29,30 @@ NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
           if (change.error) return Terminal::current()->fail("cannot look for devices: " + statusText(change.error));
           SFNodeList devices = change.children;
           std::erase_if(devices, isOnlyInTransfer);
-          markStrangersWithKnownNames(devices);
           changed_(devices);
       }) {
     answerLimit_.arm(answerLimit);
     browser_.openNode({}, Device::current().random.uuid().text());
 }
 
+bool isStranger(const SFNode& node) { return node.hasKind(kSFNodeKindUnknown) && !node.hasKind(kSFNodeKindMe); }
+
 std::string deviceText(const SFNode& node) {
-    const std::string name = shownTitle(node.displayName);
-    return node.secondaryName.empty() ? name : name + " (" + shownTitle(node.secondaryName) + ")";
+    if (isStranger(node)) return knownNames()->ofStranger(node.displayName);
+    return node.secondaryName.empty() ? node.displayName : node.displayName + " (" + node.secondaryName + ")";
+}
+
+SFNodeList devicesCalled(std::string_view name, const SFNodeList& nodes) {
+    const auto isName = [name](std::string_view other) { return equalIgnoringCase(other, name); };
+    const bool needsProof = knownNames()->contains(name);
+    SFNodeList called;
+    for (const SFNodeRef& node : nodes) {
+        if (isName(deviceText(*node)) || (!isStranger(*node) && isName(node->displayName))) {
+            called.push_back(node);
+        } else if (!isStranger(*node) && (!needsProof || node->hasKind(kSFNodeKindMe))) {
+            for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
+                if (isName(device->computerName)) called.push_back(device);
+        }
+    }
+    return called;
 }

@@ -20,6 +20,12 @@ private:
     SFBrowser browser_;
 };
 
+bool isStranger(const SFNode& node);  // neither an own device nor a contact's
+
 // "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Ann Lee (not a contact)" for a stranger's of that
 // name.
 std::string deviceText(const SFNode& node);
+
+// Those that the user means by a name: as they are shown, or as the person or one of his devices is called. The name of
+// a contact or of an own device means only those that have proved to be his.
+SFNodeList devicesCalled(std::string_view name, const SFNodeList& nodes);

@@ -2,8 +2,6 @@
 
 #include <csignal>
 
-#include "platform/accounts/AccountServerBag.h"
-#include "platform/accounts/AccountStore.h"
 #include "platform/queues/Signals.h"
 #include "platform/values/Archive.h"
 #include "tools/beam/DownloadsCheck.h"
@@ -11,6 +9,7 @@
 #include "tools/beam/TemporaryMode.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/News.h"
+#include "vuvidir/KnownNames.h"
 
 namespace {
 
@@ -24,7 +23,7 @@ struct ReceiveOptions {
 
 // conveyd waits for a certificate, and cannot say that none will ever come.
 Result<void> checkContactsFindUs() {
-    if (AccountStore().primaryAccount() && AccountServerBag().namesServer()) return {};
+    if (hasProvableAccount()) return {};
     return cli::refusal(
         "Contacts find only a device that can prove its account. `device account sign-in` signs it in with an account "
         "server.");

@@ -7,7 +7,6 @@
 #include "platform/settings/ManagedFacts.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
-#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/KnownNames.h"
 
@@ -22,13 +21,22 @@ bool hasNetwork() {
     });
 }
 
+std::vector<std::string> textsOf(const SFNodeList& nodes) {
+    std::vector<std::string> texts;
+    for (const SFNodeRef& node : nodes) texts.push_back(deviceText(*node));
+    return texts;
+}
+
 }  // namespace
 
 ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
-    : text_(std::move(name)),
-      name_(text_ ? std::optional<ReceiverName>(*text_) : std::nullopt),
+    : name_(std::move(name)),
       chosen_(std::move(chosen)),
-      hint_(SFMainQueue(), [] { Terminal::current()->print(NearbyDevices::lookingText); }),
+      hint_(SFMainQueue(),
+            [this] {
+                const std::string why = whyNoneIsFound();
+                Terminal::current()->print((why.empty() ? "" : why + " ") + std::string(NearbyDevices::lookingText));
+            }),
       decision_(SFMainQueue(), [this] { decide(); }),
       limit_(SFMainQueue(), [this] { candidates_.empty() ? giveUp() : decide(); }),
       devices_([this](const SFNodeList& nodes) { devicesChanged(nodes); }) {
@@ -37,9 +45,8 @@ ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
 }
 
 void ReceiverChoice::devicesChanged(const SFNodeList& nodes) {
-    seenNames_.clear();
-    for (const SFNodeRef& node : nodes) seenNames_.push_back(deviceText(*node));
-    candidates_ = name_ ? name_->among(nodes) : nodes;
+    seenNames_ = textsOf(nodes);
+    candidates_ = name_ ? devicesCalled(*name_, nodes) : nodes;
     if (candidates_.empty()) return decision_.cancel();
     hint_.cancel();
     if (!decision_.armed()) decision_.arm(waitForOthers);
@@ -50,16 +57,16 @@ void ReceiverChoice::decide() {
     decision_.cancel();
     limit_.cancel();
     if (candidates_.size() == 1) {
-        const SFNode& only = *candidates_.front();
-        return !name_ && only.secondaryName == kNotAContact ? askAboutStranger() : chosen_(candidates_.front());
+        const bool mayBeMeant = name_ || !hasProvableAccount() || !isStranger(*candidates_.front());
+        return mayBeMeant ? chosen_(candidates_.front()) : askAboutStranger();
     }
-    const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
     std::size_t number = 0;
-    for (const std::string& name : names) Terminal::current()->print(formatText("%zu  %s", ++number, name));
+    for (const std::string& text : textsOf(candidates_))
+        Terminal::current()->print(formatText("%zu  %s", ++number, text));
     ask();
 }
 
-// The user may have meant the one who has that name by right, and is not here.
+// The user may have meant a device that is not here.
 void ReceiverChoice::askAboutStranger() {
     const std::string stranger = deviceText(*candidates_.front());
     Terminal::current()->askYesOrNo("Only " + stranger + " is near. Send there?", [=, this](std::optional<bool> yes) {
@@ -74,34 +81,35 @@ void ReceiverChoice::ask() {
         if (!answer) return failWithoutAnswer();
         const std::size_t number = parseNumber<std::size_t>(*answer).value_or(0);
         if (number >= 1 && number <= candidates_.size()) return chosen_(candidates_[number - 1]);
-        const SFNodeList named = ReceiverName(*answer).among(candidates_);
+        const SFNodeList named = devicesCalled(*answer, candidates_);
         named.size() == 1 && !answer->empty() ? chosen_(named.front()) : ask();
     });
 }
 
 void ReceiverChoice::failWithoutAnswer() const {
-    const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
-    const std::string& first = names.front();
-    if (std::ranges::count(names, first) == std::ssize(names))
-        return Terminal::current()->fail("several devices nearby are called " + first +
-                                         "; rename one there with \"device set name\"");
-    if (!text_) return Terminal::current()->fail("several devices are near; name one with --to");
-    Terminal::current()->fail("several devices are called " + *text_ + "; name one with --to \"" +
-                              join(names, "\" or --to \"") + "\"");
+    if (!name_) return Terminal::current()->fail("several devices are near; name one with --to");
+    const std::vector<std::string> texts = textsOf(candidates_);
+    const auto isName = [&](const std::string& text) { return equalIgnoringCase(text, *name_); };
+    Terminal::current()->fail("several devices nearby are called " + *name_ +
+                              (std::ranges::any_of(texts, isName)
+                                   ? "; rename one there with \"device set name\""
+                                   : "; name one with --to \"" + join(texts, "\" or --to \"") + "\""));
+}
+
+// As far as anything tells.
+std::string ReceiverChoice::whyNoneIsFound() const {
+    if (!Facts().get(facts::beamingAllowed)) return "Managed configuration has switched beaming off.";
+    if (const auto meant = name_ ? didYouMean(*name_, seenNames_) : std::nullopt) return "Did you mean " + *meant + "?";
+    return hasNetwork() ? "" : "This device has no network.";
 }
 
 void ReceiverChoice::giveUp() const {
-    if (!Facts().get(facts::beamingAllowed))
-        return Terminal::current()->fail(cli::refusal("Managed configuration has switched beaming off."));
-    const bool namesContact = name_ && name_->namesContact();
-    const std::string which = !text_ ? "" : (namesContact ? " of your contact " : " called ") + *text_;
+    const std::string which = name_ ? " called " + *name_ : "";
     const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
-    // A stranger who has taken a contact's name is not recommended.
-    const auto meant = name_ && !name_->namesKnown() ? didYouMean(*text_, seenNames_) : std::nullopt;
-    const std::string advice = meant ? "Did you mean " + *meant + "?"
-                               : !hasNetwork()
-                                   ? "This device has no network."
-                                   : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or "
-                                     "TCP 8770.";
-    Terminal::current()->fail(formatText("found no device%s nearby%s. %s", which, seen, advice));
+    const std::string why = whyNoneIsFound();
+    Terminal::current()->fail(
+        formatText("found no device%s nearby%s. %s", which, seen,
+                   !why.empty() ? why
+                                : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or TCP "
+                                  "8770."));
 }

@@ -2,7 +2,6 @@
 
 #include "platform/queues/Timer.h"
 #include "tools/beam/NearbyDevices.h"
-#include "tools/beam/ReceiverName.h"
 
 // Finds the device to send to: the one of that name, or the only one near, or else the one that the user picks. When
 // there is none, the program fails. Keep it while sending, since it keeps the receiver awake. Lives on the main queue.
@@ -18,10 +17,10 @@ private:
     void askAboutStranger();
     void ask();
     void failWithoutAnswer() const;
+    std::string whyNoneIsFound() const;
     void giveUp() const;
 
-    const std::optional<std::string> text_;
-    const std::optional<ReceiverName> name_;
+    const std::optional<std::string> name_;
     const Chosen chosen_;
     SFNodeList candidates_;
     std::vector<std::string> seenNames_;

@@ -119,7 +119,10 @@ TestPeers::Credentials TestPeers::credentialsOf(const std::string& address,
 
 SigningIdentity TestPeers::identityOf(const std::string& address) const { return accounts_->issue(address); }
 
-void TestPeers::signIn(const std::string& address) { phone.setFact(facts::accountName, address); }
+void TestPeers::signIn(const std::string& address) {
+    phone.setFact(facts::accountName, address);
+    *AccountServerBag(phone.device).setServer({"https://localhost", accounts_->authority.certificate().pem()});
+}
 
 void TestPeers::saveContact(const Contact& contact) {
     phone.run([&] { *ContactStore().save(contact); });

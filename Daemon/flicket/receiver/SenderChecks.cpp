@@ -105,8 +105,7 @@ JudgedSender judgeAsker(const IncomingTransfer& told, const CertificateChain& cl
     }
     sender.isBlocked = senderIsBlocked(told.senderRecordData.value_or(Bytes{}), clientTrust);
     sender.isMe = senderIsMe(clientTrust);
-    std::string& name = sender.person->displayName;
-    const bool isStranger = !sender.isMe && sender.person->hasKind(kSFNodeKindUnknown);
-    if (isStranger && KnownNames().contains(name)) name += " (" + std::string(kNotAContact) + ")";
+    if (!sender.isMe && sender.person->hasKind(kSFNodeKindUnknown))
+        sender.person->displayName = KnownNames().ofStranger(sender.person->displayName);
     return sender;
 }

@@ -13,8 +13,10 @@ struct Senders : TestReceiver {
 
     Senders() {
         signIn("me@example.com");
-        saveContact(
-            {.identifier = "1", .givenName = "Ada", .familyName = "Byron", .emailAddresses = {"ada@example.com"}});
+        saveContact({.identifier = "1",
+                     .givenName = "Ada",
+                     .familyName = "Byron",
+                     .emailAddresses = {"ada@work.example", "ada@example.com"}});
         phone.run([] {
             *ContactStore().save({.identifier = "2", .givenName = "Mal", .emailAddresses = {"mal@example.com"}},
                                  ContactStore::Blocked::yes);
