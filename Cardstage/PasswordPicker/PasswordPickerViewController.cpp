@@ -52,7 +52,7 @@ std::string whoAsks(const SFAutoFillContext& asker) {
     for (const auto& name : {asker.localizedAppName, asker.unlocalizedAppName, asker.bundleID}) {
         if (!name || name->empty()) continue;
         return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_APP" : "PASSWORD_PICKER_APP_AND_SITE",
-                                            shownTitle(*name), site);
+                                            withoutControlCharacters(*name), site);
     }
     return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_UNKNOWN" : "PASSWORD_PICKER_SITE", site);
 }

@@ -17,7 +17,7 @@ constexpr Duration quietLimit = 10s;
 
 // Whoever answers in a group writes to all its members.
 std::string groupText(const IMDChat& chat) {
-    if (!chat.isGroup() || !chat.displayName.empty()) return shownTitle(chat.displayName);
+    if (!chat.isGroup() || !chat.displayName.empty()) return withoutControlCharacters(chat.displayName);
     return withoutControlCharacters("with " + join(chat.participants, ", "));
 }
 

@@ -46,13 +46,3 @@ std::string nextFileName(std::string_view name) {
     const std::string ending = " " + std::to_string(number.value_or(1) + 1) + std::string(name.substr(stem.size()));
     return std::string(shortened(number ? stem.substr(0, blank) : stem, NAME_MAX - ending.size())) + ending;
 }
-
-std::string shownFileName(std::string_view name) {
-    constexpr std::size_t extensionSizeMax = 16;
-    std::string shown = shownTitle(name);
-    const std::size_t dot = name.rfind('.');
-    const bool isCut = shown.ends_with("...") && !name.ends_with("...");
-    if (isCut && dot != name.npos && name.size() - dot <= extensionSizeMax)
-        shown += withoutControlCharacters(name.substr(dot + 1));
-    return shown;
-}

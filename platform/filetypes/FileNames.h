@@ -6,6 +6,3 @@
 // The name to try when this one is taken: "a.tar.gz", "a 2.tar.gz", "a 3.tar.gz". Where the number would make it too
 // long for a file system, the stem is shortened.
 std::string nextFileName(std::string_view name);
-
-// As shownTitle(), for the name of a file: a long one keeps its extension, which tells what the file is.
-std::string shownFileName(std::string_view name);

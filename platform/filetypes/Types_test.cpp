@@ -39,16 +39,6 @@ TEST(Types, ConformanceFollowsEveryParent) {
     EXPECT_FALSE(SFIsCoreType("image.unknown"));
 }
 
-TEST(Types, ALongFileNameIsShownWithItsExtension) {
-    const std::string forty(40, 'a');
-    const std::pair<std::string, std::string> cases[] = {{"a.pdf", "a.pdf"},
-                                                         {forty + ".pdf.desktop", forty + "...desktop"},
-                                                         {forty + "a", forty + "..."},
-                                                         {forty + "." + forty, forty + "..."},
-                                                         {" ", "(blank)"}};
-    for (const auto& [name, shown] : cases) EXPECT_EQ(shownFileName(name), shown);
-}
-
 TEST(Types, WhatLiesOnDiskOutranksItsName) {
     const TemporaryFolder temporary;
     const Path& in = temporary.path();

@@ -26,19 +26,6 @@ std::optional<char32_t> takeCodePoint(std::string_view& text) {
     return point;
 }
 
-// Blanks, letters without a width, and those that are drawn as nothing.
-bool leavesNoMark(char32_t point) {
-    constexpr std::pair<char32_t, char32_t> ranges[] = {
-        {0, 0x20},          {0x7F, 0xA0},       {0xAD, 0xAD},     {0x34F, 0x34F},   {0x61C, 0x61C},
-        {0x115F, 0x1160},   {0x1680, 0x1680},   {0x17B4, 0x17B5}, {0x180B, 0x180F}, {0x2000, 0x200F},
-        {0x2028, 0x202F},   {0x205F, 0x206F},   {0x2800, 0x2800}, {0x3000, 0x3000}, {0x3164, 0x3164},
-        {0xFE00, 0xFE0F},   {0xFEFF, 0xFEFF},   {0xFFA0, 0xFFA0}, {0xFFF0, 0xFFFB}, {0x1BCA0, 0x1BCA3},
-        {0x1D173, 0x1D17A}, {0xE0000, 0xE0FFF},
-    };
-    return std::ranges::any_of(ranges,
-                               [=](const auto& range) { return point >= range.first && point <= range.second; });
-}
-
 char lowered(char letter) { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter; }
 char raised(char letter) { return letter >= 'a' && letter <= 'z' ? static_cast<char>(letter - 'a' + 'A') : letter; }
 
@@ -141,12 +128,8 @@ std::string withoutControlCharacters(std::string_view text) {
     return toUtf8(points);
 }
 
-// One that looks empty is called "(blank)".
 std::string shownTitle(std::string_view text) {
     constexpr std::size_t lettersMax = 40, letterSizeMax = 4;
-    if (text.empty()) return {};
-    for (std::string_view rest = text; leavesNoMark(takeCodePoint(rest).value_or(replacement)); text = rest)
-        if (rest.empty()) return "(blank)";
     std::u32string letters = toCodePoints(text.substr(0, (lettersMax + 1) * letterSizeMax));
     if (letters.size() > lettersMax) letters.replace(lettersMax, letters.npos, U"...");
     return withoutControlCharacters(toUtf8(letters));

@@ -25,14 +25,6 @@ TEST(Text, AStrangersTitleIsCutAtFortyLettersAndNeverBroken) {
     EXPECT_EQ(shownTitle("a\nb"), "a b");
 }
 
-TEST(Text, ATitleThatLooksEmptyIsCalledSo) {
-    for (const char* name : {" ", "\n\t", "\u00A0\u2003\u3000", "\u200B\u2060\uFEFF", "\u2800", "\u3164", "\U000E0041"})
-        EXPECT_EQ(shownTitle(name), "(blank)");
-    EXPECT_EQ(shownTitle(std::string(3000, ' ')), "(blank)");
-    EXPECT_EQ(shownTitle(""), "");
-    EXPECT_EQ(shownTitle(std::string(3000, ' ') + "a"), "a");
-}
-
 TEST(Text, Base64IsStrict) {
     for (const auto& [plain, coded] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo\xFF", "Zm9v/w=="}}) {
         EXPECT_EQ(toBase64(asBytes(plain)), coded);

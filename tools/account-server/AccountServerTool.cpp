@@ -63,7 +63,7 @@ Result<void> script(Arguments arguments) {
 // Of a request's content only the signing request is shown, which is no secret; but no stranger's fills the log.
 void printRequest(const AccountRequest& request, int status) {
     Dictionary line{
-        {"time", Device::current().engine.wallTime()}, {"request", shownTitle(request.name)}, {"status", status}};
+        {"time", Device::current().engine.wallTime()}, {"request", request.name.substr(0, 100)}, {"status", status}};
     if (const auto* signingRequest = request.body.find<std::string>("csr"); signingRequest && status == httpStatus::ok)
         line["csr"] = *signingRequest;
     cli::printValue(json::write(line));

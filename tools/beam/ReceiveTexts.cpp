@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/apps/AppRegistry.h"
 #include "platform/apps/SystemApps.h"
-#include "platform/filetypes/FileNames.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
@@ -18,7 +16,7 @@ namespace {
 using State = SFFlicketTransferState;
 
 constexpr std::int64_t notEnoughSpaceCode = -2;
-constexpr std::size_t linkLengthMax = 2000;  // browsers take no more
+constexpr std::size_t textLengthMax = 2000;  // browsers take no more
 
 // Senders' names come with no-break spaces, which look like blanks but are not found as such.
 std::string withPlainBlanks(std::string_view text) {
@@ -33,7 +31,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
     std::vector<std::string> lines{std::move(lead)};
     for (const std::string& url : urls) {
         const auto path = pathOfFileURL(url);
-        lines.push_back("  " + (path ? pathText(*path, home) : url.substr(0, linkLengthMax)));
+        lines.push_back("  " + (path ? pathText(*path, home) : url.substr(0, textLengthMax)));
     }
     if (urls.size() == 1) return {lines[0] + lines[1].substr(1)};
     return lines;
@@ -41,8 +39,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
 
 std::string filesText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
-    return files.size() == 1 ? shownFileName(files[0].get(kSFOperationFileNameKey, ""))
-                             : countText(files.size(), "file");
+    return files.size() == 1 ? files[0].get(kSFOperationFileNameKey, "") : countText(files.size(), "file");
 }
 
 std::string itemsText(const SFFlicketTransfer& transfer) {
@@ -64,13 +61,6 @@ bool hasCompleted(const SFFlicketTransfer& transfer) {
     return transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
 }
 
-std::vector<std::string> withTheirApps(std::vector<std::string> links) {
-    const auto registry = AppRegistry::current();
-    for (std::string& link : links)
-        if (const AppRef app = registry->applicationOpening(link)) link += " (" + app->localizedName + ")";
-    return links;
-}
-
 // Where the handler with these type bits imports files; empty for one that does not.
 std::string placeOfImport(std::int64_t types) {
     constexpr std::pair<SFFlicketTransferType, std::string_view> places[] = {
@@ -87,8 +77,7 @@ std::string placeOfImport(std::int64_t types) {
 
 std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
     const std::vector<std::string>& urls = transfer.savedURLs;
-    SFLeftOutItems missing = transfer.leftOut;
-    std::ranges::transform(missing.firstNames, missing.firstNames.begin(), shownFileName);
+    const SFLeftOutItems& missing = transfer.leftOut;
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
     const std::string placeAndWhy = place + (transfer.importError.empty() ? "" : ": " + transfer.importError) + ".";
     const std::string done = partly.empty() ? "Done. " : partly;
@@ -110,7 +99,9 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
 
 }  // namespace
 
-std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainBlanks(transfer.contentsDescription); }
+std::string descriptionText(const SFFlicketTransfer& transfer) {
+    return withPlainBlanks(transfer.contentsDescription.substr(0, textLengthMax));
+}
 
 std::string offerText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
@@ -153,7 +144,7 @@ std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::in
     const bool arePasswords = !urls.empty() && equalIgnoringCase(schemeOfURL(urls[0]), SFEncryptedCredentialURLScheme);
     if (hasCompleted(transfer)) {
         if (arePasswords) return {"Done. Saved in the keychain."};
-        return listing("Done. Received", withTheirApps(urls));
+        return listing("Done. Received", urls);
     }
     if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed)
         return {whyNothingWasKept(transfer, declinedHere) + " Nothing was kept."};

@@ -100,7 +100,7 @@ private:
     static NearbyRow rowFor(const SFBLEDevice& sighting, std::string name, std::string what) {
         Dictionary fields = sighting.advertisementFields;
         fields.erase(adField::name);
-        return {name.empty() ? sighting.identifier.text() : shownTitle(name), std::move(what), sighting.rssi,
+        return {name.empty() ? sighting.identifier.text() : name, std::move(what), sighting.rssi,
                 adField::show(fields)};
     }
 

@@ -66,9 +66,7 @@ std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& 
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information) {
     const std::vector<std::string> addresses = recipientsIn(typed, information);
     const auto fits = [&](const IMDChat& chat) {
-        if (addresses.empty())
-            return !typed.empty() && (equalIgnoringCase(chat.displayName, typed) ||
-                                      equalIgnoringCase(shownTitle(chat.displayName), typed));
+        if (addresses.empty()) return !typed.empty() && equalIgnoringCase(chat.displayName, typed);
         if (!chat.isGroup()) return addresses == std::vector{chat.chatIdentifier};
         return addresses.size() > 1 && std::ranges::is_permutation(addresses, chat.participants);
     };

@@ -42,7 +42,7 @@ const char* expiryRemark(const IMItem& item) {
 
 std::string chatTitle(const IMDChat& chat) {
     if (!chat.isGroup()) return chat.chatIdentifier;
-    if (!chat.displayName.empty()) return shownTitle(chat.displayName);
+    if (!chat.displayName.empty()) return chat.displayName;
     return chat.participants.size() > 1 ? join(chat.participants, ",") : chat.guid;
 }
 

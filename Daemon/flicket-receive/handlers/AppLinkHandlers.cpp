@@ -1,6 +1,5 @@
 #include "Daemon/flicket-receive/handlers/AppLinkHandlers.h"
 
-#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/SFLinks.h"
@@ -14,7 +13,7 @@ std::string SDFlicketHandlerSharedNimbrelDocumentsLinks::suitableContentsDescrip
     const auto fileName = SFSharedNimbrelDocumentsLinkToFileName(firstLink());
     for (const auto& [app, typeKey] : typeKeys)
         if (totalSharedItemsCount() == 1 && fileName && equalIgnoringCase(appName, app->name))
-            return alertMessage({typeKey, 1}, {withHost(*fileName)});
+            return alertMessage({typeKey, 1}, {*fileName});
     return countingAlertMessage(kind_.typeKey);
 }
 
@@ -29,17 +28,17 @@ std::string SDFlicketHandlerWorkletLinks::suitableContentsDescription() const {
             appName = registry_->applicationRecord(app->bundleID)->localizedName;  // a removed one has a placeholder
     const std::size_t count = totalSharedItemsCount();
     const auto documentName = SFWorkletLinkToDocumentName(firstLink());
-    if (count == 1 && documentName) return alertMessage({kind_.titledTypeKey, 1}, {appName, withHost(*documentName)});
+    if (count == 1 && documentName) return alertMessage({kind_.titledTypeKey, 1}, {appName, *documentName});
     return alertMessage({kind_.typeKey, count}, {std::to_string(count), appName});
 }
 
 std::string SDFlicketHandlerAppvaneLinks::suitableContentsDescription() const {
     const std::string title = transfer->metaData.itemsDescription();
-    return alertMessage({title.empty() ? kind_.typeKey : kind_.titledTypeKey, 1}, {withHost(title)});
+    return alertMessage({title.empty() ? kind_.typeKey : kind_.titledTypeKey, 1}, {title});
 }
 
 std::string SDFlicketHandlerPhoneLinks::suitableContentsDescription() const {
-    return alertMessage({kind_.typeKey, 1}, {shownTitle(SFFormattedPhoneNumber(firstLink()))});
+    return alertMessage({kind_.typeKey, 1}, {SFFormattedPhoneNumber(firstLink())});
 }
 
 std::string SDFlicketHandlerTrovelStoreLinks::suitableContentsDescription() const {
@@ -59,8 +58,7 @@ std::string SDFlicketHandlerChartletLinks::suitableContentsDescription() const {
     const std::size_t subtype = advanced.get(SFFlicketActivitySubjectChartletLinkType, std::size(typeKeys));
     if (totalSharedItemsCount() != 1 || subtype >= std::size(typeKeys)) return countingAlertMessage(kind_.typeKey);
     const std::string place = transfer->metaData.itemsDescription();
-    return alertMessage({typeKeys[subtype], 1},
-                        {place.empty() ? SFLocalizedStringForKey("UNNAMED_PLACE") : withHost(place)});
+    return alertMessage({typeKeys[subtype], 1}, {place.empty() ? SFLocalizedStringForKey("UNNAMED_PLACE") : place});
 }
 
 std::string SDFlicketHandlerLifeletLinks::suitableContentsDescription() const {

@@ -2,7 +2,6 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/apps/SavedPasswords.h"
-#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -37,7 +36,7 @@ bool saveCredential(const std::optional<SFSharablePassword>& credential) {
 std::string SDFlicketHandlerCredentialLinks::titleOfSingleItem() const {
     if (displayName_.empty() && !transfer->receivedItems.empty())
         if (const auto credential = decryptedCredential(transfer->receivedItems.front().url))
-            displayName_ = shownTitle(credential->displayName);
+            displayName_ = credential->displayName;
     return displayName_;
 }
 

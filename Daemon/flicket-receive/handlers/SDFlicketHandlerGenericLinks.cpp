@@ -3,16 +3,6 @@
 #include "Daemon/flicket-receive/AnnouncedItems.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/urls/Urls.h"
-#include "platform/values/Text.h"
-
-namespace {
-
-std::string shownAddress(const std::string& url) {
-    const std::string address = shownTitle(simplifiedDisplayString(url)), host = shownHost(url);
-    return host.starts_with("...") ? host : address;
-}
-
-}  // namespace
 
 SDFlicketHandlerGenericLinks::SDFlicketHandlerGenericLinks(TransferRef record, const HandlerKind& kind)
     : SDFlicketHandler(std::move(record), kind) {
@@ -22,11 +12,6 @@ SDFlicketHandlerGenericLinks::SDFlicketHandlerGenericLinks(TransferRef record, c
 
 std::string SDFlicketHandlerGenericLinks::firstLink() const {
     return transfer->receivedItems.empty() ? "" : transfer->receivedItems.front().url;
-}
-
-std::string SDFlicketHandlerGenericLinks::withHost(std::string_view title) const {
-    const std::string host = isWebURL(firstLink()) ? shownHost(firstLink()) : "";
-    return shownTitle(title) + (host.empty() ? "" : " (" + host + ")");
 }
 
 std::string SDFlicketHandlerGenericLinks::suitableContentsDescription() const {
@@ -46,8 +31,9 @@ void SDFlicketHandlerGenericLinks::updatePossibleActions() {
     transfer->setPossibleActions({std::move(action)});
 }
 
+// A page's title is the sender's word, so its host stands beside it.
 std::string SDFlicketHandlerWebLinks::titleOfSingleItem() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
-    const std::string pageTitle = metaData.senderBundleID == kBrowserAppBundleID ? metaData.itemsDescription() : "";
-    return pageTitle.empty() ? shownAddress(firstLink()) : withHost(pageTitle);
+    const std::string title = metaData.senderBundleID == kBrowserAppBundleID ? metaData.itemsDescription() : "";
+    return title.empty() ? simplifiedDisplayString(firstLink()) : title + " (" + shownHost(firstLink()) + ")";
 }

@@ -13,8 +13,6 @@ protected:
     void updatePossibleActions() override;
 
     std::string firstLink() const;  // empty without one
-    // The title of the first link as it is shown: the host stands beside what its sender calls a web page.
-    std::string withHost(std::string_view title) const;
 };
 
 // Opens web links in the browser.

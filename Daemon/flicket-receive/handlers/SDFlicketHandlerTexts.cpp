@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
-#include "platform/filetypes/FileNames.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/OperationKeys.h"
@@ -46,7 +45,7 @@ std::string SDFlicketHandler::suitableContentsDescription() const {
 
 std::string SDFlicketHandler::titleOfSingleItem() const {
     const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
-    return files.empty() ? "" : shownFileName(files.front().get(kSFOperationFileNameKey, ""));
+    return files.empty() ? "" : files.front().get(kSFOperationFileNameKey, "");
 }
 
 std::string SDFlicketHandler::singleItemActionTitle() const { return SFLocalizedStringForKey(kind_.actionTitleKey); }

@@ -1,11 +1,8 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerWalletItems.h"
 
-#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
-std::string SDFlicketHandlerWalletItems::titleOfSingleItem() const {
-    return shownTitle(transfer->metaData.itemsDescription());
-}
+std::string SDFlicketHandlerWalletItems::titleOfSingleItem() const { return transfer->metaData.itemsDescription(); }
 
 void SDFlicketHandlerWalletItems::triggerImport() {
     if (!PassLibrary::canAddPasses()) {

@@ -48,7 +48,7 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
         {{"a.configprofile"}, 0x420, "a configuration profile"},
         {{"a.pass"}, 0x2020, "the pass Bank"},
         {{"a.pass", "b.pass"}, 0x2020, "2 passes"},
-        {{"https://apps.velmar.com/1"}, links | bit(32), "a link to the app Bank (apps.velmar.com)"},
+        {{"https://apps.velmar.com/1"}, links | bit(32), "a link to the app Bank"},
         {{"tvappvane:1"}, links | bit(32), "a link to the app Bank"},
         {{"https://music.velmar.com/album/1"}, links | bit(36), "a link to music"},
         {{"wrenmart://ringtone/1"}, links | bit(36), "a link to a ringtone"},
@@ -159,20 +159,15 @@ TEST_F(Handlers, TheSendersNameIsCutAtFortyCharactersAndNeverBroken) {
     }
 }
 
-TEST_F(Handlers, NoTextOfAStrangerIsShownAtFullLengthAndNoTitleWithoutItsHost) {
-    const std::string endless(300'000, 'x'), cut = std::string(40, 'x') + "...";
+TEST_F(Handlers, NamesAreShownWholeAndAWebPagesTitleWithItsHost) {
+    const std::string minutes = "Minutes of the annual meeting of the house, May.pdf";
     const struct {
         std::string item, title, shown;
     } cases[] = {
-        {endless + ".txt", "", cut + "txt"},
-        {"a.pass", endless, "the pass " + cut},
-        {"tel:" + std::string(300'000, '1'), "", "the phone number " + std::string(40, '1') + "..."},
-        {"https://example.com/" + endless, "", "a link to example.com/" + std::string(28, 'x') + "..."},
-        {"https://yourbank.com." + endless + ".example/", "", "a link to ..." + std::string(32, 'x') + ".example"},
+        {minutes, "", minutes},
+        {"https://example.com/" + minutes, "", "a link to example.com/" + minutes},
         {"https://user@example.com:80/", "Your Bank", "a link to Your Bank (example.com)"},
-        {"https://apps.velmar.com/1", endless, "a link to the app " + cut + " (apps.velmar.com)"},
-        {"https://penmere.velmar.com/document/1#" + endless, "",
-         "a link to the Penmere document " + cut + " (penmere.velmar.com)"},
+        {"https://apps.velmar.com/1", "Chess", "a link to the app Chess"},
     };
     start();
     for (const auto& [item, title, shown] : cases) {
@@ -298,9 +293,8 @@ TEST_F(Handlers, GettingAnAppSearchesTheStoreAndDeclines) {
 TEST_F(Handlers, WithoutItsAppAnOfficeLinkGoesToTheBrowser) {
     apps = {{.bundleIdentifier = "com.velmar.Slidewell", .installed = false}};
     start();
-    for (const auto& [url, items] :
-         {std::pair{"https://slidewell.velmar.com/document/1#Q", "the Slidewell document Q (slidewell.velmar.com)"},
-          {"https://slidewell.velmar.com/live/1", "a live presentation"}}) {
+    for (const auto& [url, items] : {std::pair{"https://slidewell.velmar.com/document/1#Q", "the Slidewell document Q"},
+                                     {"https://slidewell.velmar.com/live/1", "a live presentation"}}) {
         Incoming incoming = ask({url});
         EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to " + std::string(items) + ".");
         EXPECT_EQ(offered(), Texts{"Roamly"});

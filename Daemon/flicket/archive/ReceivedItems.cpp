@@ -2,7 +2,6 @@
 
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/FileHelpers.h"
-#include "platform/filetypes/FileNames.h"
 #include "platform/filetypes/Types.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
@@ -112,7 +111,7 @@ Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& temp
     for (const Item& item : items_) {
         if (item.arrivedAs != ArchiveEntry::Type::symbolicLink) continue;
         flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is a symbolic link", item.name);
-        return notAsAnnouncedError(shownFileName(item.name) + " is a symbolic link");
+        return notAsAnnouncedError(item.name + " is a symbolic link");
     }
     std::vector<Path> targets;
     for (Item& item : items_) {

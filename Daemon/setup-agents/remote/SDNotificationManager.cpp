@@ -45,14 +45,15 @@ void SDNotificationManager::tvAutoFillPostIfNeeded(const SFDevice& device) {
 void SDNotificationManager::post(Kind kind, const SFDevice& device, std::string_view bodyKey,
                                  std::string_view subtitleKey) {
     const Uuid& identifier = device.identifier;
-    NotificationContent content{.title = shownTitle(device.name),  // of two boxes the user must know which one asks
-                                .subtitle = SFLocalizedStringForKey(subtitleKey),
-                                .body = SFLocalizedStringForKey(bodyKey),
-                                .categoryIdentifier = "kinvaleRemoteCategory",
-                                .userInfo = {{"deviceIdentifier", identifier.text()},
-                                             {"sessionID", queue_->program.device.random.uuid().text()}},
-                                .suppressesDefaultAction = true,
-                                .soundAlertType = promptAlertType};
+    NotificationContent content{
+        .title = withoutControlCharacters(device.name),  // of two boxes the user must know which one asks
+        .subtitle = SFLocalizedStringForKey(subtitleKey),
+        .body = SFLocalizedStringForKey(bodyKey),
+        .categoryIdentifier = "kinvaleRemoteCategory",
+        .userInfo = {{"deviceIdentifier", identifier.text()},
+                     {"sessionID", queue_->program.device.random.uuid().text()}},
+        .suppressesDefaultAction = true,
+        .soundAlertType = promptAlertType};
     if (kind == Kind::autoFill) content.userInfo["af"] = true;
 
     std::unique_lock lock(mutex_);
