@@ -51,3 +51,5 @@ struct SFFlicketAction {
 
 // The action that puts the items into the Files app, or without that app into the cloud drive.
 inline constexpr std::string_view kSFFlicketActionNimbrelDrive = "SDFlicketHandlerNimbrelDrive";
+// The action that accepts links and opens none: whoever has chosen it shows them.
+inline constexpr std::string_view kSFFlicketActionKeepLinks = "SDKeepLinksActionIdentifier";

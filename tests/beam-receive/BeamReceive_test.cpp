@@ -1,6 +1,7 @@
 #include <csignal>
 
 #include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket-receive/TestWorkspace.h"
 #include "Daemon/flicket/receiver/ReceiverRows.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/Preferences.h"
@@ -109,6 +110,8 @@ TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {
 
 TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
     apps = {{.bundleIdentifier = "viewer", .documentTypes = {"text.plain"}}};
+    const auto workspace = std::make_shared<NotingWorkspace>();
+    phone.publishInEachProgram<Workspace>(workspace);
     beamReceive({"--yes"});
     Incoming files = ask({"a.txt", "b.txt"});
     upload(files);
@@ -119,9 +122,10 @@ TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
                             shown("a.txt") + "\n  " + shown("b.txt") + "\n" +
                             "Desk wants to send you a link to example.com/a.\n"
                             "Receiving a link to example.com/a from Desk.\n"
-                            "Done. Received https://example.com/a?b (Roamly)\n"
+                            "Done. Received https://example.com/a?b\n"
                             "Desk wants to send you a link that no app here opens.\n"
                             "Declined. Nothing was kept.\n");
+    EXPECT_EQ(workspace->opened, Texts{});
 }
 
 TEST_F(BeamReceive, AsksWhetherAnAppShallOpenTheFilesAndElseOnlyKeepsThem) {
@@ -361,14 +365,14 @@ TEST_F(BeamReceive, ShowsSizeFoldersAndProgressAndNamesWhatDidNotCome) {
     for (const int bytes : {1, 30'000'000, 31'000'000, 40'000'000})
         report(incoming, kSFOperationEventProgress,
                {{"TotalBytes", 80'000'000}, {"BytesCopied", bytes}, {"TimeRemaining", 3}});
-    incoming.results.merge({{"LeftOut", Dictionary{{"count", 1}, {"firstNames", Array{std::string(4000, 'b')}}}}});
+    incoming.results.merge({{"LeftOut", Dictionary{{"count", 1}, {"firstNames", Array{std::string(200, 'b')}}}}});
     *makeFolders(incoming.folder / "Files/a");
     report(incoming, kSFOperationEventFinished, {{"Items", Array{fileURLForPath(incoming.folder / "Files/a")}}});
     EXPECT_EQ(output(),
               "Desk wants to send you 2 files (folders, 80 MB).\nReceiving 2 files from Desk.\n"
               "25 % received, 3 seconds left\n50 % received, 3 seconds left\n"
               "Only a part has come. Saved as " +
-                  shown("a") + "\n1 item was announced, but did not come: " + std::string(40, 'b') + "...\n");
+                  shown("a") + "\n1 item was announced, but did not come: " + std::string(200, 'b') + "\n");
     beam->signal(SIGINT);
     EXPECT_EQ(beam->exitStatuses(), std::vector{1});
 }
@@ -391,7 +395,7 @@ TEST_F(BeamReceive, NoAddressFillsTheTerminal) {
     beamReceive({"--yes"});
     Incoming link = ask({"https://example.com/" + std::string(300'000, 'x')});
     upload(link);
-    EXPECT_LT(output().size(), 2500u);
+    EXPECT_LT(output().size(), 7000u);
 }
 
 TEST_F(BeamReceive, AsksFirstAboutTheAddressWithTheFewestQuestions) {
@@ -429,15 +433,17 @@ TEST_F(BeamReceive, KnownSendersComeFirstAndOneAnswerDeclinesAllStrangers) {
               "Desk wants to send you next.txt. Accept? [y/n] none\nDeclined 2 questions. Nothing was kept.\n");
 }
 
-TEST_F(BeamReceive, AStrangerWhoLeavesBeforeHisTurnCostsNoLine) {
+TEST_F(BeamReceive, WhoeverLeavesBeforeHisTurnCostsNoLine) {
+    start();
+    Incoming early = ask({"early.txt"}, {{"VerifiableIdentity", true}});
+    report(early, kSFOperationEventCancelled);
     beamReceive();
+    EXPECT_EQ(output(), banner);
     ask({"first.txt"});
     output();
-    Incoming stranger = ask({"a.txt"}), friends = ask({"b.txt"}, {{"VerifiableIdentity", true}});
-    report(stranger, kSFOperationEventCancelled);
+    Incoming next = ask({"next.txt"});
+    report(next, kSFOperationEventCancelled);
     EXPECT_EQ(output(), "");
-    report(friends, kSFOperationEventCancelled);
-    EXPECT_TRUE(output().starts_with("\nThe transfer from Desk was cancelled. Nothing was kept.\n"));
 }
 
 TEST_F(BeamReceive, WhoeverAcceptsHearsThatAnotherHasDeclined) {

@@ -98,42 +98,43 @@ class Files(Beamers):
 class Links(Beamers):
     def test_each_link_reaches_its_app(self):
         links = {
-            "https://share.velmar.com/penmere/1#Minutes": ("Nimbase.Pondlark", "Pondlark"),
-            "https://slidewell.velmar.com/live/1": ("Slidewell", "Slidewell"),
-            "lcf1://foo": ("skyloft.lcf1", "Locaterr Friends"),
-            "https://penmere.velmar.com/document/1#Report": ("Penmere", "Penmere"),
-            "https://apps.velmar.com/app/1": ("Appvane", "Appvane"),
-            "tel:+18005550100": ("Ringwell", "Ringwell"),
-            "folian://book/1": ("Folian", "Folian"),
-            "casterly://podcast/1": ("casterly", "Casterly"),
-            "lectoria://course/1": ("lectoria", "Lectoria"),
-            "wrenmart://movie/1": ("Wrenmart", "Wrenmart"),
-            "jamshed://song/1": ("pocketjamshed", "Jamshed"),
-            "chartlet://?q=a;$(x)": ("Chartlet", "Chartlet"),
-            "gazettra://story/1": ("gazettra", "Gazettra"),
-            "own:1": ("own", "Own"),
-            "https://example.org/": ("pocketroamly", "Roamly"),
+            "https://share.velmar.com/penmere/1#Minutes": "Nimbase.Pondlark",
+            "https://slidewell.velmar.com/live/1": "Slidewell",
+            "lcf1://foo": "skyloft.lcf1",
+            "https://penmere.velmar.com/document/1#Report": "Penmere",
+            "https://apps.velmar.com/app/1": "Appvane",
+            "tel:+18005550100": "Ringwell",
+            "folian://book/1": "Folian",
+            "casterly://podcast/1": "casterly",
+            "lectoria://course/1": "lectoria",
+            "wrenmart://movie/1": "Wrenmart",
+            "jamshed://song/1": "pocketjamshed",
+            "chartlet://?q=a;$(x)": "Chartlet",
+            "gazettra://story/1": "gazettra",
+            "own:1": "own",
+            "https://example.org/": "pocketroamly",
         }
         without_app = "https://cellwick.velmar.com/document/1"
         self.desk, self.sofa = self.start_device("Desk"), self.start_device("Sofa")
         opened = self.sofa.scratch / "opened"
         apps = [{"Identifier": "com.velmar.Cellwick", "Installed": False}]
-        for app, _ in links.values():
+        for app in links.values():
             script = write_script(self.sofa.scratch / app, f'printf "%s %s %s\\n" {app} $# "$1" >>{opened}')
             own = {"Name": "Own", "URLSchemes": ["own"]} if app == "own" else {}
             apps.append({"Identifier": f"com.velmar.{app}", "Program": str(script), **own})
         (self.sofa.folder / "Library/Apps.plist").write_bytes(plistlib.dumps(apps))
         self.sofa.stop()
         self.sofa.start()
-        receiver = start_receiving(self.sofa, "--yes")
+        receiver = start_receiving(self.sofa)
 
-        links[without_app] = ("pocketroamly", "Roamly")
+        links[without_app] = "pocketroamly"
+        receiver.type("y\n" * len(links))
         senders = [self.desk.spawn("beam", "send", link, "--to", "Sofa") for link in links if link.startswith("https")]
         self.send("-", input="".join(link + "\n" for link in links if not link.startswith("https")))
         self.assertEqual({sender.finish() for sender in senders}, {0})
-        for link, (_, name) in links.items():
-            receiver.wait_for_output(f"Done. Received {link} ({name})\n")
-        self.assertCountEqual(opened.read_text().splitlines(), [f"{app} 1 {link}" for link, (app, _) in links.items()])
+        for link in links:
+            receiver.wait_for_output(f"Done. Received {link}\n")
+        self.assertCountEqual(opened.read_text().splitlines(), [f"{app} 1 {link}" for link, app in links.items()])
 
 
 class Accounts(Beamers):

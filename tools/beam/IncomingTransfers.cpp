@@ -19,11 +19,13 @@ bool keepsFiles(const SFFlicketAction& action) {
     return action.actionIdentifier == kFilesAppBundleID || action.actionIdentifier == kSFFlicketActionNimbrelDrive;
 }
 
-// The action that keeps the items as files; else the first that accepts them.
-const SFFlicketAction* acceptingAction(const SFFlicketTransfer& transfer) {
+// The action that keeps the items as files; else the first that accepts them. Nobody has seen the links that are
+// accepted without an answer, so none is opened.
+const SFFlicketAction* acceptingAction(const SFFlicketTransfer& transfer, IncomingTransfers::Accept accept) {
     const SFFlicketAction* first = nullptr;
     for (const SFFlicketAction& action : transfer.possibleActions()) {
-        if (keepsFiles(action)) return &action;
+        const bool keepsLinks = action.actionIdentifier == kSFFlicketActionKeepLinks;
+        if (keepsFiles(action) || (keepsLinks && accept == IncomingTransfers::Accept::all)) return &action;
         if (!first && action.shouldUpdateUserResponse) first = &action;
     }
     return first;
@@ -129,7 +131,7 @@ void IncomingTransfers::advance(Incoming& incoming) {
 }
 
 void IncomingTransfers::offer(Incoming& incoming) {
-    const bool acceptable = acceptingAction(incoming.transfer) != nullptr;
+    const bool acceptable = acceptingAction(incoming.transfer, accept_) != nullptr;
     if (incoming.answered || (acceptable && accept_ == Accept::onAnswer)) return;
     terminal_->print(offerText(incoming.transfer));
     incoming.wasShown = true;
@@ -139,7 +141,7 @@ void IncomingTransfers::offer(Incoming& incoming) {
 void IncomingTransfers::answer(Incoming& incoming, bool accepted) {
     incoming.answered = true;
     incoming.declined = !accepted;
-    if (const SFFlicketAction* action = accepted ? acceptingAction(incoming.transfer) : nullptr)
+    if (const SFFlicketAction* action = accepted ? acceptingAction(incoming.transfer, accept_) : nullptr)
         observer_.triggerAction(*action);
     else if (incoming.transfer.cancelAction)
         observer_.triggerAction(*incoming.transfer.cancelAction);
@@ -171,9 +173,8 @@ void IncomingTransfers::declineAllStrangers() {
 void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     withdrawQuestionAbout(transfer.identifier);
     const Incoming* known = find(transfer.identifier);
-    // A stranger who asks and leaves again and again is worth no line.
     const bool isNews =
-        transfer.transferState != State::cancelled || !isStrangers(transfer) || !known || known->wasShown;
+        transfer.transferState != State::cancelled || (known && (known->wasShown || known->toldOfProgress));
     if (isNews)
         for (const std::string& line : outcomeLines(transfer, known ? known->typesSoFar : 0, known && known->declined))
             terminal_->print(line);

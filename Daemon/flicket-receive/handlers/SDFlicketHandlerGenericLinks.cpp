@@ -3,6 +3,7 @@
 #include "Daemon/flicket-receive/AnnouncedItems.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/urls/Urls.h"
+#include "vuvidir/Localized.h"
 
 SDFlicketHandlerGenericLinks::SDFlicketHandlerGenericLinks(TransferRef record, const HandlerKind& kind)
     : SDFlicketHandler(std::move(record), kind) {
@@ -28,7 +29,10 @@ void SDFlicketHandlerGenericLinks::updatePossibleActions() {
     action.actionHandler = weakly(this, [](SDFlicketHandlerGenericLinks& self) {
         self.openURLs(self.transfer->urlsToOpen(), [&self](bool opened) { self.complete({.success = opened}); });
     });
-    transfer->setPossibleActions({std::move(action)});
+    SFFlicketAction keeping =
+        makeAction(kSFFlicketActionKeepLinks, SFLocalizedStringForKey("ACCEPT_BUTTON_TITLE"), singleItemActionTitle());
+    keeping.actionHandler = weakly(this, [](SDFlicketHandlerGenericLinks& self) { self.complete({.success = true}); });
+    transfer->setPossibleActions({std::move(action), std::move(keeping)});
 }
 
 // A page's title is the sender's word, so its host stands beside it.

@@ -297,7 +297,7 @@ TEST_F(Handlers, WithoutItsAppAnOfficeLinkGoesToTheBrowser) {
                                      {"https://slidewell.velmar.com/live/1", "a live presentation"}}) {
         Incoming incoming = ask({url});
         EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to " + std::string(items) + ".");
-        EXPECT_EQ(offered(), Texts{"Roamly"});
+        EXPECT_EQ(offered(), (Texts{"Roamly", "Accept"}));
         accept();
         upload(incoming);
         EXPECT_EQ(last().transferState, State::completed);
