@@ -179,7 +179,8 @@ void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
         for (const std::string& line : outcomeLines(transfer, known ? known->typesSoFar : 0, known && known->declined))
             terminal_->print(line);
     // The folder was fine when the command began, but may have gone since.
-    if (transfer.failureReason == SFFlicketTransferFailureReason::transferFailed)
+    if (transfer.transferState == State::failed &&
+        transfer.failureReason == SFFlicketTransferFailureReason::transferFailed)
         if (const auto usable = checkDownloadsFolder(); !usable)
             terminal_->print("This device " + usable.error().text + ".");
     someCameInPart_ |= transfer.leftOut.count > 0;
