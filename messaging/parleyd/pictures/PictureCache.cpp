@@ -35,25 +35,17 @@ PictureCache::PictureCache()
 PictureMaps& PictureCache::_loadIfNeeded() {
     pictureCache_log.debug("Setting purge timer for %f seconds from now", toSeconds(mapsIdleLimit));
     purgeTimer_.arm(mapsIdleLimit);
-    if (!maps_) maps_.emplace();
-    if (!mapFileIsRead_) readMapFile();
-    return *maps_;
-}
-
-void PictureCache::readMapFile() {
+    if (maps_) return *maps_;
     const std::optional<Path> file = folder_.mapPath();
-    const Result<Dictionary> stored = file ? SettingsFile(*file, WhenDamaged::startAfresh).load() : Dictionary();
-    if (!stored) return pictureCache_log.error("The map file cannot be read: %{public}@", stored.error());
-    maps_->addMissing(PictureMaps::fromPropertyList(*stored));
-    mapFileIsRead_ = true;
+    maps_ = PictureMaps::fromPropertyList(file ? SettingsFile(*file).read() : Dictionary());
     syncMapFile();
+    return *maps_;
 }
 
 void PictureCache::_purgeMap() {
     pictureCache_log.info("*** Purging picture cache");
     writePictureCache();
     maps_.reset();
-    mapFileIsRead_ = false;
     dirtySet_.clear();
 }
 
@@ -64,14 +56,14 @@ std::optional<Bytes> PictureCache::pictureForKey(const std::string& key) {
         return cached->second;
     }
     if (!picturePathForKey(key)) return std::nullopt;
-    const Result<Bytes> data = folder_.read(key);
+    const std::optional<Bytes> data = folder_.read(key);
     if (!data) {
-        if (data.error().is(posix::domain, posix::noSuchFile)) _removeKey(key);
+        _removeKey(key);
         return std::nullopt;
     }
     maps.keyMap[key] = daysAgo(0);
     _setCachedData(*data, key);
-    return *data;
+    return data;
 }
 
 bool PictureCache::hasPictureForKey(const std::string& key) {
@@ -187,8 +179,6 @@ void PictureCache::writePictureCache() {
     pictureCache_log.info("Writing picture cache");
     _clearDataCache();
     if (!pictureCacheEnabled() || !maps_) return;
-    if (!mapFileIsRead_) readMapFile();
-    if (!mapFileIsRead_) return;
     syncMapFile();
     const Result<Bytes> content = plist::write(maps_->propertyList());
     if (const std::optional<Path> file = folder_.mapPath(); file && content) (void)replaceFile(*file, *content);

@@ -59,7 +59,6 @@ public:
 
 private:
     PictureMaps& _loadIfNeeded();
-    void readMapFile();
     void _purgeMap();
     void _setCachedData(Bytes data, const std::string& key);
     void _touchDataCache();
@@ -68,7 +67,6 @@ private:
 
     PictureFolder folder_;
     std::optional<PictureMaps> maps_;         // while they are loaded
-    bool mapFileIsRead_ = false;              // until then they hold only what is new, and are not written
     std::map<std::string, Bytes> dataCache_;  // added or read lately
     std::set<std::string> dirtySet_;
     Timer purgeTimer_, dataCacheTimer_, writeTimer_;

@@ -6,7 +6,6 @@
 #include "platform/chatterbase/Names.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/settings/SettingsFile.h"
-#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -73,27 +72,6 @@ TEST_F(Pictures, KeepTheirKeysWhileTheyAreOnTheirWayAndLoseThemWithTheirFile) {
         EXPECT_FALSE(cache.hasPictureForKey(key));
         EXPECT_EQ(cache.keyForName("bob", &service), std::nullopt);
     });
-}
-
-TEST_F(Pictures, OutlastADiskThatCannotBeReadForAWhile) {
-    const std::string early = add("early", "ann");
-    world.advance(2min);
-    std::string late;
-    {
-        const testDisk::Trouble trouble(folder, testDisk::Trouble::unreadable);
-        program.run([&] { EXPECT_EQ(cache.keyForName("ann", &service), std::nullopt); });
-        late = add("late", "bob");
-        program.run([&] { cache.writePictureCache(); });
-        world.settle();
-    }
-    program.run([&] {
-        EXPECT_EQ(cache.keyForName("ann", &service), early);
-        EXPECT_EQ(cache.keyForName("bob", &service), late);
-        const testDisk::Trouble trouble(folder, testDisk::Trouble::unreadable);
-        EXPECT_EQ(cache.pictureForKey(early), std::nullopt);
-    });
-    world.advance(2min);
-    EXPECT_EQ(mapFile().at("services"), (Dictionary{{"Quillet", Dictionary{{"ann", early}, {"bob", late}}}}));
 }
 
 TEST_F(Pictures, AKeyNeverLeavesTheFolder) {

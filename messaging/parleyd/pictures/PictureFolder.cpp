@@ -42,13 +42,14 @@ std::vector<Path> PictureFolder::pictureFiles() {
 }
 
 bool PictureFolder::has(const std::string& key) {
-    std::error_code problem;
-    return onTheirWay_.contains(key) || exists(pathForKey(key).value_or(""), problem) || problem;
+    std::error_code missing;
+    return onTheirWay_.contains(key) || exists(pathForKey(key).value_or(""), missing);
 }
 
-Result<Bytes> PictureFolder::read(const std::string& key) {
+std::optional<Bytes> PictureFolder::read(const std::string& key) {
     if (const auto pending = onTheirWay_.find(key); pending != onTheirWay_.end()) return *pending->second;
-    return readFile(pathForKey(key).value_or(""));
+    Result<Bytes> data = readFile(pathForKey(key).value_or(""));
+    return data ? std::optional(*std::move(data)) : std::nullopt;
 }
 
 void PictureFolder::write(const std::string& key, Bytes data) {

@@ -20,7 +20,7 @@ public:
 
     // These two count what is still on its way to the disk.
     bool has(const std::string& key);
-    Result<Bytes> read(const std::string& key);
+    std::optional<Bytes> read(const std::string& key);
 
     void write(const std::string& key, Bytes data);
     void remove(Path file);

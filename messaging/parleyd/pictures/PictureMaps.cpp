@@ -37,12 +37,6 @@ Dictionary PictureMaps::propertyList() const {
     return {{"services", services}, {"keys", dictionaryOf(keyMap)}, {"custom", dictionaryOf(customMap)}};
 }
 
-void PictureMaps::addMissing(PictureMaps earlier) {
-    for (auto& [service, names] : earlier.serviceMap) serviceMap[service].merge(names);
-    keyMap.merge(earlier.keyMap);
-    customMap.merge(earlier.customMap);
-}
-
 void PictureMaps::removeKey(const std::string& key) {
     for (auto& [service, names] : serviceMap) removeKeysMatchingValue(names, key);
     removeKeysMatchingValue(customMap, key);

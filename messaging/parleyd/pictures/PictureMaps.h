@@ -15,7 +15,6 @@ struct PictureMaps {
     static PictureMaps fromPropertyList(const Dictionary& root);  // leaves out what is of the wrong kind
     Dictionary propertyList() const;
 
-    void addMissing(PictureMaps earlier);
     void removeKey(const std::string& key);  // with all names for it
     // Once there are too many: all but those that were used last.
     std::vector<std::string> _expiredKeys() const;
