@@ -103,19 +103,24 @@ class Conversations(unittest.TestCase):
         self.send(ann, BOBS_NUMBER, "unlocked", "--sms")
         wait_for(lambda: "unlocked" in bob.tool("ui", "notifications"), "a notification")
 
-    def test_a_group_is_renamed_and_left_and_a_call_waits_for_its_app(self):
+    def test_a_group_is_answered_renamed_and_left_and_a_call_waits_for_its_app(self):
         ann, bob, carl = self.add("Ann", ANN), self.add("Bob", BOB), self.add("Carl", CARL)
         self.send(ann, f"{BOB},{CARL}", "all")
         self.send(ann, f"{ANN},{CARL},{BOB}", "again")  # the same group
         wait_for(lambda: texts(bob) == texts(carl) == ["all", "again"])
+        for friend, others in (bob, f"{ANN},{CARL}"), (carl, f"{BOB}, {ANN}"):
+            self.send(friend, others, "an answer")
+        said = ["all", "again", "an answer", "an answer"]
+        wait_for(lambda: texts(ann) == texts(bob) == texts(carl) == said, "the answers")
         (guid, room), = query(bob, "select GUID, identifier from chat")
+        self.assertEqual([query(each, "select GUID from chat") for each in (ann, carl)], [[(guid,)]] * 2)
         request(bob, "chat:updateDisplayName:", guid, "Lunch")
         request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
         self.send(ann, "Lunch", "just us")
-        wait_for(lambda: texts(bob) == ["all", "again", "just us"])
+        wait_for(lambda: texts(bob) == [*said, "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
-        self.assertEqual(texts(carl), ["all", "again"])
+        self.assertEqual(texts(carl), said)
 
         # A member without an account is left out.
         sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
