@@ -1,5 +1,7 @@
 #include "platform/ether/Spool.h"
 
+#include <algorithm>
+
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/TimeAsleep.h"
@@ -25,6 +27,12 @@ std::string placeOf(const Letter& letter) { return letter.topic + "\n" + letter.
 
 Bytes storedForm(const Letter& letter) { return binary::encode(recordFields::encode(letter)); }
 
+bool isAnyForPerson(const Spool::Changes& changes) {
+    const auto isForPerson = [](const Letter& letter) { return !letter.toAddress.empty(); };
+    return std::ranges::any_of(changes.replaced, isForPerson) ||
+           std::ranges::any_of(changes.added, [&](const auto& added) { return isForPerson(added.first); });
+}
+
 auto laneOf(const Letter& letter) {
     return std::tuple(letter.stage, letter.kind, letter.from, letter.to, letter.topic);
 }
@@ -33,16 +41,17 @@ auto laneOf(const Letter& letter) {
 
 Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_view name, sql::Durability durability) {
     sql::Database database = TRY(storage.open(name, spoolSteps, durability));
-    std::unique_ptr<Spool> spool(new Spool(storage, std::move(database)));
+    std::unique_ptr<Spool> spool(new Spool(storage, std::move(database), durability));
     TRY(storage.seal({}, name));  // reads the key, without which no letter could be
     TRY(spool->load());
     return spool;
 }
 
-Spool::Spool(const Storage& storage, sql::Database database)
+Spool::Spool(const Storage& storage, sql::Database database, sql::Durability durability)
     : storage_(storage),
       engine_(Program::current().engine),
       database_(std::move(database)),
+      durability_(durability),
       recovery_(Program::current().mainQueue, [this] { recover(); }) {}
 
 Instant Spool::time() const { return engine_.now() + timeAsleep(); }
@@ -76,6 +85,8 @@ Result<void> Spool::run(const char* statement, const Array& arguments, const sql
 }
 
 Result<void> Spool::write(const Changes& changes) {
+    if (durability_ == sql::Durability::late)
+        TRY(database_.run(isAnyForPerson(changes) ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
     TRY(run("BEGIN IMMEDIATE", {}));
     for (const auto& [serial, payload] : unwritten_)
         if (!changes.removed.contains(serial)) TRY(insert(letters_.at(serial), payload));

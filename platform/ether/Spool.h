@@ -44,7 +44,8 @@ struct Letter : Envelope {
 };
 
 // Letters in the order in which they came, in an SQLite file: the one queue of outbox, neighbourhood and inbox. The
-// envelopes are in memory too; the payloads lie sealed in the file. Lives on its program's main queue.
+// envelopes are in memory too; the payloads lie sealed in the file. Whatever its durability, what is for a person
+// outlives a loss of power at once: he may be away for long. Lives on its program's main queue.
 class Spool {
 public:
     // What happens together or not at all.
@@ -106,7 +107,7 @@ private:
     using Name = std::tuple<DeviceID, std::string, DeviceID>;
     using Lane = std::tuple<Letter::Stage, Envelope::Kind, DeviceID, DeviceID, std::string>;
 
-    Spool(const Storage& storage, sql::Database database);
+    Spool(const Storage& storage, sql::Database database, sql::Durability durability);
 
     Instant time() const;  // that only grows
     Result<void> load();
@@ -121,6 +122,7 @@ private:
     const Storage& storage_;
     Engine& engine_;
     sql::Database database_;
+    const sql::Durability durability_;
     std::map<const char*, sql::Statement> prepared_;
     std::int64_t lastSerial_ = 0;
     std::pair<std::int64_t, Bytes> latest_;    // a small payload by its serial: it is mostly asked for at once

@@ -182,9 +182,7 @@ void ConversationRun::startLockedOrUnlock() {
     ++lockedStarts_[device.name];
 }
 
-// A message that was sent in the last moment may be lost with the power.
 void ConversationRun::strike() {
-    misfortunes_.waitForDisks();
     const int powerCuts = misfortunes_.counts["power cut"];
     misfortunes_.strike();
     if (misfortunes_.counts["power cut"] == powerCuts) return;

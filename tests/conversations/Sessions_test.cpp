@@ -170,6 +170,18 @@ TEST_F(Sessions, WhatWaitsGoesByItselfAfterARestartAndWaitsForBobWithoutLimit) {
     EXPECT_EQ(textsOn(bob), (Texts{"one", "two"}));
 }
 
+TEST_F(Sessions, WhatWasSentToSomebodyWhoIsAwayOutlastsAPowerCut) {
+    bob.stop();
+    say(ann, bobsAddress, "hello");
+    ASSERT_TRUE(stored(ann, "hello").isSent());
+    const Path left = world.folder() / "left";
+    testDisk::copySynced(ether.stateFolder, left);
+    ether.loseState();
+    rename(left, ether.stateFolder);
+    bob.reboot();
+    EXPECT_EQ(textsOn(bob), Texts{"hello"});
+}
+
 TEST_F(Sessions, ASignOutDropsWhatWaitsButALockedSIMOrALogOutDoesNot) {
     ann.setFact(facts::airplaneMode, true);
     say(ann, bobsAddress, "dropped");
