@@ -224,31 +224,25 @@ void MessageService::makeRoomFor(const Letter& letter, std::size_t size, Changes
 std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
     if (!letter.isWithinBounds() || payload.size() > ether::payloadSizeMax) return Outcome::refused;
     const Letter unsettled{{.from = letter.from, .topic = letter.topic}, Stage::reported};
-    if (spool_->loadLike(unsettled).letters >= laneLettersMax || !neighbourhood_.storage.hasRoomFor(payload.size()))
+    // A device leaves the others at least as much as it has itself.
+    const std::size_t count = spool_->letters().size();
+    if (count + spool_->countFrom(letter.from) >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax ||
+        !neighbourhood_.storage.hasRoomFor(payload.size()))
         return Outcome::noSpace;
     letter.received = now();
 
     Changes changes;
     std::vector<Letter> copies = copiesOf(letter);
     // One device of a person that has been away for long keeps no message from the others, nor one's own from anybody.
-    const auto isForOwnDevice = [&](const Letter& any) {
-        return any.stage == Stage::waiting && !any.toAddress.empty() && neighbourhood_.layout.areOwn(any.from, any.to);
+    const auto isForDeviceWithRoom = [&](const Letter& copy) {
+        return !copy.to.empty() && hasRoomFor(copy, payload.size());
     };
-    const bool mayMakeRoom = std::ranges::any_of(copies, [&](const Letter& copy) {
-        return isForOwnDevice(copy) || (!copy.to.empty() && hasRoomFor(copy, payload.size()));
-    });
-    // A device leaves the others at least as much as it has itself, so its own count twice.
-    std::size_t count = spool_->letters().size() + spool_->countFrom(letter.from) + 2 * copies.size();
-    for (auto older = spool_->letters().begin(); count > lettersMax; ++older) {
-        if (older == spool_->letters().end()) return Outcome::noSpace;
-        if (older->second.from != letter.from || !isForOwnDevice(older->second)) continue;
-        changes.remove(older->second);
-        count -= 2;
-    }
+    const bool mayMakeRoom =
+        !letter.toAddress.empty() && (neighbourhood_.layout.find(letter.from)->info.hasAddress(letter.toAddress) ||
+                                      std::ranges::any_of(copies, isForDeviceWithRoom));
     for (Letter& copy : copies) {
         if (!hasRoomFor(copy, payload.size())) {
-            if (letter.toAddress.empty() || copy.to.empty()) return Outcome::noSpace;
-            if (!mayMakeRoom) return Outcome::unknownDestination;  // whoever writes to several goes on without him
+            if (!mayMakeRoom || copy.to.empty()) return Outcome::noSpace;
             makeRoomFor(copy, payload.size(), changes);
         }
         if (!copy.queueOne.empty())

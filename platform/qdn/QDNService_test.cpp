@@ -513,40 +513,33 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
     EXPECT_EQ(known, Texts{"bob@example.com"});
 }
 
-TEST_F(Messages, ForWhoeverIsAwayForLongKeepNothingFromTheOthers) {
+TEST_F(Messages, ReachAPersonsDevicesThoughOneHasBeenAwayForLong) {
     TestDevice &bobsPhone = addDevice("Bob's", {.account = "bob@example.com"}),
-               &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"}),
-               &samsPhone = addDevice("Sam's", {.account = "sam@example.com"});
-    const std::tuple<std::string, ether::DeviceID, int> waitingFor[] = {
-        {"bob@example.com", idOf(bobsTablet), 4096},
-        {"sam@example.com", idOf(samsPhone), 4096},
-        {"ann@example.com", idOf(desk), 24576}};  // as many as for six devices, and all that a device may have
+               &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"});
     TestCorrespondent bob(bobsPhone);
-    for (TestDevice* device : {&bobsTablet, &samsPhone, &desk}) device->stop();
+    bobsTablet.stop();
     ether.setFailure(posixError(posix::connectionRefused));
     ether.kill();
     ann.program.run([&] {
         const ether::Storage storage(Device::current(), ether.stateFolder);
         const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
         ether::Spool::Changes waiting;
-        for (const auto& [address, device, count] : waitingFor)
-            for (const std::string& key : numbers(count)) {
-                ether::Letter letter{{.key = key,
-                                      .from = idOf(phone),
-                                      .to = device,
-                                      .fromAddress = "ann@example.com",
-                                      .toAddress = address,
-                                      .topic = ann.openTopic}};
-                letter.uploaded = true;
-                waiting.add(letter);
-            }
+        ether::Letter letter{{.from = idOf(phone),
+                              .to = idOf(bobsTablet),
+                              .fromAddress = "ann@example.com",
+                              .toAddress = "bob@example.com",
+                              .topic = ann.openTopic}};
+        letter.uploaded = true;
+        for (const std::string& key : numbers(4096)) {
+            letter.key = key;
+            waiting.add(letter);
+        }
         ASSERT_TRUE(spool->commit(std::move(waiting)));
     });
     ether.setFailure({});
     world.advance(2s);
-    for (const char* address : {"sam@example.com", "ann@example.com", "bob@example.com"})
-        ASSERT_TRUE(ann.send("new", {address}, {}, ann.openTopic));
-    EXPECT_EQ(ann.take(report), (Texts{"unknown destination", "sent", "sent"}));
+    ASSERT_TRUE(ann.send("new", {"bob@example.com"}, {}, ann.openTopic));
+    EXPECT_EQ(ann.take(report), Texts{"sent"});
     EXPECT_EQ(bob.take(message), Texts{"new"});
 }
 
