@@ -204,7 +204,7 @@ class Parleyd(unittest.TestCase):
                              "Not sent yet: this device has no network. It will go by itself or fail after 15 minutes; don't send it again.\n")
             self.assertIn("me: from standard input  [waiting", messages("read", f"cy@example.com,{BOB}"))
 
-            for arguments, words in [(["send", "Nobody", "x"], "Not sent: There is no chat Nobody."),
+            for arguments, words in [(["send", "Nobody", "x"], "Not sent: There is no chat Nobody. Type an address, or a group's name."),
                                      (["send", BOB, "x" * 65537], "at most 64 KiB"),
                                      (["send", ",".join(f"{number}@example.com" for number in range(32)), "x"], "at most 32 members"),
                                      (["send", "Hikers", "x", "--sms"], "an SMS goes to one number"),

@@ -81,6 +81,8 @@ std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& in
 Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dictionary& information) {
     TRY(checkChatsAreKnown(information));
     std::vector<ListedChat> chats = chatsCalled(typed, information);
+    if (chats.empty() && addressesIn(typed).empty())
+        return cli::refusal(formatText("There is no chat %s. Type an address, or a group's name.", typed));
     if (chats.empty()) return cli::refusal(formatText("There is no chat %s.", typed));
     const auto isAnother = [&](const IMDChat& chat) { return chat.chatIdentifier != chats.front().chatIdentifier; };
     if (std::ranges::none_of(chats, isAnother)) return chats;

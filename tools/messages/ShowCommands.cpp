@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/chatter/sessions/IMDServiceSession.h"
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
@@ -17,7 +19,7 @@ private:
     void registered(const Dictionary& information) override {
         if (const auto known = checkChatsAreKnown(information); !known)
             return end(known.error().text, cli::failureStatus);
-        const std::vector<ListedChat> chats = chatsOfSetup(information);
+        const std::vector<ListedChat> chats = oneForEachAddress(chatsOfSetup(information));
         if (chats.empty()) print("There are no chats.");
         for (const ListedChat& chat : chats) {
             std::vector<std::string> remarks{chat.serviceName};
@@ -29,6 +31,22 @@ private:
                              chat.lastMessage ? "  " + preview(*chat.lastMessage) : ""));
         }
         end();
+    }
+
+    // The newest, which names the services of all.
+    static std::vector<ListedChat> oneForEachAddress(const std::vector<ListedChat>& chats) {
+        std::vector<ListedChat> merged;
+        for (const ListedChat& chat : chats) {
+            const auto newest = std::ranges::find(merged, chat.chatIdentifier, &ListedChat::chatIdentifier);
+            if (newest == merged.end()) {
+                merged.push_back(chat);
+                continue;
+            }
+            newest->serviceName += ", " + chat.serviceName;
+            newest->unreadCount += chat.unreadCount;
+            newest->failedCount += chat.failedCount;
+        }
+        return merged;
     }
 
     static std::string preview(const IMItem& item) {
