@@ -76,21 +76,3 @@ bool Blocklist::blocksAddress(const std::string& address) const {
             return true;
     return addressesOfContacts_.contains(address);
 }
-
-bool Blocklist::isContact(const std::string& address) {
-    if (!contactChanges_)
-        contactChanges_ = ContactStore::observe(hub_.program.mainQueue, [this] { contactAddresses_.reset(); });
-    if (!contactAddresses_) {
-        std::set<std::string>& known = contactAddresses_.emplace();
-        const auto add = [&](const Contact& contact) {
-            addAddresses(contact, known);
-            return true;
-        };
-        if (const Result<void> read = contacts_->enumerateContacts(addressKeys, add); !read) {
-            warning_log.warning("Could not read the contacts: %@", read.error());
-            contactAddresses_.reset();
-            return false;
-        }
-    }
-    return contactAddresses_->contains(address);
-}

@@ -10,7 +10,7 @@ class Chatterhub;
 class ContactStore;
 
 // Whose messages go into a filtered chat and wake nobody: the groups in the preferences, the addresses on an account's
-// block list, and those of the blocked contacts. It also knows who is a contact at all. Lives on the main queue.
+// block list, and those of the blocked contacts. Lives on the main queue.
 class Blocklist {
 public:
     explicit Blocklist(Chatterhub& hub);
@@ -23,7 +23,6 @@ public:
     bool blocksAddress(const std::string& address) const;
 
     void blacklistGroupId(const std::string& groupID);
-    bool isContact(const std::string& address);
 
 private:
     void storeGroups();
@@ -34,6 +33,4 @@ private:
     bool isUnstored_ = false;  // some group; it is blocked all the same
     Backoff storing_;
     const Subscription atExit_;
-    std::optional<std::set<std::string>> contactAddresses_;  // from the first question to the next change
-    Subscription contactChanges_;
 };

@@ -22,7 +22,7 @@ public:
 
     std::optional<IMDChat> existingChatWithGUID(const std::string& guid);
     std::vector<IMDChat> allExistingChatsWithIdentifier(const std::string& identifier, ChatStyle style);
-    std::vector<IMDChat> chats();  // the newest first, the filtered ones last
+    std::vector<IMDChat> chats();  // the newest first
 
     bool save(const IMDChat& chat);        // tells nobody
     bool removeChat(const IMDChat& chat);  // with its messages

@@ -4,9 +4,17 @@
 
 #include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/Chatterhub.h"
-#include "platform/queues/FreeSpace.h"
 
-void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<bool(std::string_view)>& isOwn) {
+namespace {
+
+void addMember(IMDChat& chat, const std::string& member) {
+    if (!member.empty() && !chat.hasParticipant(member) && chat.participants.size() + 1 < groupMembersMax)
+        chat.participants.push_back(member);
+}
+
+}  // namespace
+
+void applyGroupChange(const IMItem& change, IMDChat& chat, const IsOwnAddress& isOwn) {
     const bool isLeaving = change.itemType == IMItem::Type::leaving;
     const std::string member = isLeaving ? change.handle : change.association.get("member", "");
     const bool isUser = isLeaving ? change.isFromMe() : isOwn(member);
@@ -16,8 +24,8 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<b
         case IMItem::Type::invitation:
             if (isUser)
                 chat.properties.erase(chatPropertyHasLeft);
-            else if (!member.empty() && !chat.hasParticipant(member) && chat.participants.size() + 1 < groupMembersMax)
-                chat.participants.push_back(member);
+            else
+                addMember(chat, member);
             break;
         case IMItem::Type::removal:
         case IMItem::Type::leaving:
@@ -27,37 +35,34 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<b
     }
 }
 
-Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat& seenBySender) {
-    IMDChat chat = TRY(hub_.store.chats.chatWithGUID(seenBySender.guid)).value_or(seenBySender);
-    const bool isFromMember = item.isFromMe() || chat.hasParticipant(item.handle);
-    if (!item.isMessage() && !(isFromMember && chat.isGroup())) return std::nullopt;
-    if (!isFromMember) return chat;  // a newcomer's message may overtake the invitation
-
-    const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
+Result<bool> applyArrived(const IMItem& item, const IMDChat& seenBySender, IMDChat& chat, IMDMessageStore& messages,
+                          const IsOwnAddress& isOwn) {
+    if (item.isMessage()) {
+        if (chat.isGroup() && !item.isFromMe()) addMember(chat, item.handle);
+        return true;
+    }
+    if (!chat.isGroup() || !(item.isFromMe() || chat.hasParticipant(item.handle))) return false;
+    if (item.itemType == IMItem::Type::renaming && TRY(messages.hasLaterName(chat, item))) return true;
     const bool hadLeft = chat.hasLeft();
-    const bool isOvertaken =
-        item.itemType == IMItem::Type::renaming && TRY(hub_.store.messages.hasLaterName(chat, item));
-    if (!isOvertaken)
-        applyGroupChange(item, chat,
-                         [&](std::string_view address) { return session && session->isOwnAddress(address); });
+    applyGroupChange(item, chat, isOwn);
     if (hadLeft && !chat.hasLeft()) {
         chat.participants = seenBySender.participants;
         chat.displayName = seenBySender.displayName;
     }
+    return true;
+}
+
+Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat& seenBySender) {
+    IMDChat chat = TRY(hub_.store.chats.chatWithGUID(seenBySender.guid)).value_or(seenBySender);
+    const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
+    const auto isOwn = [&](std::string_view address) { return session && session->isOwnAddress(address); };
+    if (!TRY(applyArrived(item, seenBySender, chat, hub_.store.messages, isOwn))) return std::nullopt;
     if (!item.has(messageFlag::simulated)) {
         chat.accountID = seenBySender.accountID;
         chat.lastAddressedHandle = seenBySender.lastAddressedHandle;
     }
     return chat;
 }
-
-Result<Intake::Fetch> Intake::fetchFor(const IMItem& item, const IMDChat& chat) const {
-    const bool isKnown = item.isFromMe() || hub_.blocked.isContact(item.handle) ||
-                         (chat.hasParticipant(item.handle) && TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat)));
-    return isKnown ? Fetch::everything : Fetch::littleFromStrangers;
-}
-
-bool Intake::hasRoomToSpare() const { return spaceAboveReserve(hub_.store.file.path.parent_path()).valueOr(1) > 0; }
 
 Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Parcels& parcels) {
     IMDMessageStore& messages = hub_.store.messages;
@@ -73,25 +78,14 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
     std::vector<IMFileTransfer> transfers;
     bool isBlocked = false;
     const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
-        item.guid = TRY(messages.guidFor(item));
         if (TRY(messages.itemWithGUID(item.guid)) || TRY(messages.wasDeleted(item.guid))) return {};
         chat = TRY(chatFor(item, seenBySender));
         if (!chat) return {};
         const bool blocksSender = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
         const bool blocksChat = chat->isGroup() ? hub_.blocked.blocksGroup(chat->groupID) : blocksSender;
         isBlocked = !item.isFromMe() && (blocksSender || blocksChat);
-        if (isBlocked && item.isMessage() && !hasRoomToSpare()) {
-            chatter_log.notice("A blocked sender's message is dropped for want of room");
-            chat.reset();
-            return {};
-        }
         chat->isFiltered |= blocksChat || (blocksSender && chat->rowID == 0);
-        if (isBlocked) {
-            item.body.clear();
-            item.payload.clear();
-        } else if (item.isMessage() && !parcels.empty()) {
-            TRY(hub_.downloads.unpack(parcels, TRY(fetchFor(item, *chat)), item, transfers));
-        }
+        if (item.isMessage()) TRY(hub_.downloads.unpack(parcels, item, transfers));
         item = TRY(messages.addNewItem(item, *chat));
         const bool isNews = item.isMessage() && !item.isFromMe() && !isBlocked;
         if (isNews && !hub_.daemon.haveAnyListenersWithCap(kCHBListenerCapChats) &&

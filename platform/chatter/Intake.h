@@ -1,10 +1,13 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/chatter/IMDChat.h"
-#include "platform/chatter/transfers/Downloads.h"
+#include "platform/chatter/transfers/Parcel.h"
 #include "platform/values/Result.h"
 
 class Chatterhub;
+class IMDMessageStore;
 
 // The one road into the store for whatever arrives: commits item and chat together, once for each GUID, and then tells
 // the listeners. Lives on the main queue.
@@ -19,15 +22,18 @@ public:
     Result<void> simulate(IMItem item, IMDChat chat);
 
 private:
-    using Fetch = Downloads::Fetch;
-
-    bool hasRoomToSpare() const;  // else the rest is for those whom the user wants to hear
-    Result<Fetch> fetchFor(const IMItem& item, const IMDChat& chat) const;
     // As it is after the item; nothing for a change that is not its sender's to make.
     Result<std::optional<IMDChat>> chatFor(const IMItem& item, const IMDChat& seenBySender);
 
     Chatterhub& hub_;
 };
 
-// Changes the chat as an item of another type than a message says. `isOwn` tells the user's addresses.
-void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<bool(std::string_view)>& isOwn);
+// Tells the user's addresses.
+using IsOwnAddress = std::function<bool(std::string_view)>;
+
+// Changes the chat as an item of another type than a message says.
+void applyGroupChange(const IMItem& change, IMDChat& chat, const IsOwnAddress& isOwn);
+// Changes the chat as any item says that has arrived: who writes in a group is in it. False for a change that is not
+// its sender's to make.
+Result<bool> applyArrived(const IMItem& item, const IMDChat& seenBySender, IMDChat& chat, IMDMessageStore& messages,
+                          const IsOwnAddress& isOwn);

@@ -184,55 +184,15 @@ TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
     EXPECT_EQ(fileOf(bob, "1"), "content");
 }
 
-TEST_F(Attachments, FromStrangersNothingLargeComesBeforeTheUserHasLookedAndFromTheBlockedNothing) {
+TEST_F(Attachments, FromSomebodyNewAndFromTheBlockedComeByThemselves) {
     const std::string large(2 << 20, 'x');
-    const auto have = [&](ContactStore::Blocked blocked) {
-        bob.run([&] { *ContactStore().save({.identifier = "ann", .emailAddresses = {"Ann@example.com"}}, blocked); });
-    };
-    const auto look = [&](const char* message) { app(bob).request("markReadForMessageGUID:", {message}); };
-    sendFile("small", "content");
-    sendFile("large", large);
-    world.advance(1min);
-    EXPECT_EQ(fileOf(bob, "small"), "content");
-    EXPECT_EQ(transferOf(bob, "large").state, State::waiting);
-    EXPECT_FALSE(hasStandingJob(bob));
-    look("large");
-    world.advance(1s);
-    EXPECT_TRUE(fileOf(bob, "large") == large);
-
-    sendFile("before", large);
-    world.advance(1min);
-    have(ContactStore::Blocked::yes);
-    sendFile("blocked", "content");
-    world.advance(1s);
-    look("blocked");
-    world.advance(1s);
-    EXPECT_EQ(transferOf(bob, "before").state, State::waiting);
-    EXPECT_EQ(stored(bob, "blocked").text, "blocked");
-    EXPECT_THAT(stored(bob, "blocked").fileTransferGUIDs, IsEmpty());
-
-    have(ContactStore::Blocked::no);
-    look("before");
-    sendFile("friend's", large);
-    world.advance(1s);
-    EXPECT_TRUE(fileOf(bob, "before") == large);
-    EXPECT_TRUE(fileOf(bob, "friend's") == large);
-}
-
-TEST_F(Attachments, InAGroupOnlyItsMembersLargeFilesComeByThemselves) {
-    sendFile("1", std::string(2 << 20, 'x'));
-    world.advance(1min);
-    const auto file =
-        recordFields::decode<StoredFile>(transferOf(ann, "1").properties.get(transferProperty::stored, Dictionary()));
-    for (const char* member : {annsAddress, "carl@example.com"}) {
-        const std::string room = std::string("chatWith ") + member;
-        join(bob, room, {member});
-        say(bob, room, "hello " + room);
-        post({.kind = Letter::Kind::item,
-              .item = {{"GUID", member}},
-              .group = Letter::Group{room, "id", "", {annsAddress, bobsAddress}},
-              .parcels = {{.guid = "a", .name = "a", .stored = file}}});
-        EXPECT_EQ(transferOf(bob, member).state, member == std::string(annsAddress) ? State::finished : State::waiting);
+    for (const char* text : {"new", "blocked"}) {
+        sendFile(text, large);
+        world.advance(1min);
+        EXPECT_TRUE(fileOf(bob, text) == large) << text;
+        bob.run([] {
+            *ContactStore().save({.identifier = "ann", .emailAddresses = {annsAddress}}, ContactStore::Blocked::yes);
+        });
     }
 }
 

@@ -7,8 +7,8 @@
 #include "platform/chatter/sessions/Letter.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/qdn/Topics.h"
-#include "platform/queues/FreeSpace.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/TestDisk.h"
 #include "tests/conversations/TestConversations.h"
@@ -112,13 +112,6 @@ TEST_F(Sessions, ARepeatedRequestOnlyTellsHowTheMessageStands) {
     app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.guid = "hello", .text = "other"}));
     EXPECT_EQ(lastItemIn(app(ann).take("messageSent:")), stored(ann, "hello"));
     EXPECT_EQ(textsOn(bob), Texts{"hello"});
-}
-
-TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
-    TestDevice& carl = addPhone("Carl", carlsAddress);
-    for (const auto& [from, text] : {std::pair(&ann, "Ann's"), {&carl, "Carl's"}, {&carl, "again"}})
-        app(*from).request(sendRequest, sendArguments(*from, bobsAddress, {.guid = "G", .text = text}));
-    EXPECT_EQ(textsOn(bob), (Texts{"Ann's", "Carl's"}));
 }
 
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
@@ -315,6 +308,21 @@ TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
     EXPECT_EQ(textsOn(dora), (Texts{"hi", "without Carl"}));
     EXPECT_EQ(textsOn(carl), (Texts{"all", "hi", "back"}));
     EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
+}
+
+TEST_F(Sessions, WhoChangesHisAddressGetsTheAnswersInHisGroups) {
+    TestDevice& carl = addPhone("Carl", carlsAddress);
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    ann.setFact(facts::lockState, facts::bagLocked);
+    ann.reboot();
+    bob.setFact(facts::accountName, "rob@example.com");
+    say(bob, "chatLunch", "from my new address");
+    say(carl, "chatLunch", "Carl's answer");
+    ann.setFact(facts::lockState, facts::bagUnlocked);
+    world.advance(5s);
+    say(ann, "chatLunch", "Ann's answer");
+    EXPECT_EQ(textsOn(bob), (Texts{"all", "from my new address", "Carl's answer", "Ann's answer"}));
 }
 
 TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {
@@ -544,16 +552,6 @@ TEST_F(Sessions, ACameraThatIsBlockedOnAFullDiskIsBlockedAtOnceAndForGood) {
     world.advance(1min);
     parleydOf(ann).kill();
     EXPECT_TRUE(isBlocked());
-}
-
-TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
-    bob.publishInEachProgram<DiskTrouble>(std::make_shared<DiskTrouble>());
-    app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
-    say(ann, bobsAddress, "blocked");
-    EXPECT_EQ(textsOn(bob), Texts{});
-    app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
-    say(ann, bobsAddress, "unblocked");
-    EXPECT_EQ(textsOn(bob), Texts{"unblocked"});
 }
 
 TEST_F(Sessions, ASilencedChatShowsNoNotificationUntilItsDate) {

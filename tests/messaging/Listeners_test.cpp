@@ -58,16 +58,15 @@ TEST_F(Listeners, TheSetUpHoldsWhatTheCapabilitiesAskFor) {
                 SizeIs(1));
 }
 
-TEST_F(Listeners, ASetUpThatWouldOutgrowAFrameKeepsTheNewestChatsThatAreNotFiltered) {
+TEST_F(Listeners, ASetUpThatWouldOutgrowAFrameKeepsTheNewestChats) {
     for (int number = 1; number <= 20; ++number) {
         IMDChat chat = chatWith(std::to_string(number));
         chat.displayName.assign(1'000'000, 'x');
-        chat.isFiltered = number > 18;
         store({.guid = chat.guid}, chat);
     }
     const Array chats = listen(kCHBListenerCapChats).setupInformation.value_or(Dictionary()).get("chats", Array());
     ASSERT_EQ(chats.size(), 16u);
-    EXPECT_EQ(chats.back().as<Dictionary>()->at("identifier"), "3");
+    EXPECT_EQ(chats.back().as<Dictionary>()->at("identifier"), "5");
     EXPECT_EQ(logged("has room for only 16 of 20"), 1);
 }
 

@@ -68,8 +68,6 @@ std::string attachmentText(const IMFileTransfer& transfer) {
     if (transfer.state == State::finished) return transfer.path;
     if (transfer.state == State::failed)
         return name + " has failed: " + transfer.properties.get(transferProperty::failure, "the reason is not known");
-    if (transfer.state == State::waiting && !transfer.isOutgoing)
-        return name + " comes once its message is read, unless its sender is blocked";
     if (transfer.state != State::transferring) return name + " is waiting";
     return formatText(
         "%s is %s: %s", name, transfer.isOutgoing ? "being sent" : "arriving",

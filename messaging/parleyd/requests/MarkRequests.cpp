@@ -94,7 +94,6 @@ void markReadForIDsAndNotify(Request& request, const Conversation& conversation,
     }
 
     for (const IMDChat& chat : chats) {
-        hub.downloads.wasLookedAt(chat);
         if (callerOrigin != vexaOrigin) recordCall("IMDChat", "tearDownToneNotificationSessionIfNeeded", {chat.guid});
         if (IMDServiceSession* session = hub.accounts.sessionForAccount(chat.accountID))
             session->noteMessagesMarkedAsReadForChatWithGUID(chat.guid);

@@ -262,7 +262,6 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
     }));
 
     for (const IMItem& item : changed) hub_.herald.updated(item, *chat);
-    if (isOwn && receipt == Receipt::read) hub_.downloads.wasLookedAt(*chat);
     return {};
 }
 

@@ -67,7 +67,7 @@ Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsUnderWay(
 
 Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::unfinishedDownloads() {
     return attachmentsWhere(
-        "state < 3 AND state > 0 AND NOT isOutgoing ORDER BY ROW_NUMBER() OVER (PARTITION BY (SELECT m.handle FROM "
+        "state < 3 AND NOT isOutgoing ORDER BY ROW_NUMBER() OVER (PARTITION BY (SELECT m.handle FROM "
         "messageAttachment l JOIN message m ON m.rowID = l.message WHERE l.attachment = a.rowID) ORDER BY a.rowID), "
         "a.rowID");
 }

@@ -54,9 +54,8 @@ Result<IMDChatStore::Chats> IMDChatStore::chatsWithMessage(const std::string& me
 }
 
 Result<IMDChatStore::Chats> IMDChatStore::chats() {
-    return chatsWhere(
-        "1 ORDER BY c.isFiltered, (SELECT max(j.date) FROM chatMessage j WHERE j.chat = c.rowID) DESC, c.rowID DESC",
-        {});
+    return chatsWhere("1 ORDER BY (SELECT max(j.date) FROM chatMessage j WHERE j.chat = c.rowID) DESC, c.rowID DESC",
+                      {});
 }
 
 Result<std::map<std::int64_t, std::int64_t>> IMDChatStore::unreadCounts() {

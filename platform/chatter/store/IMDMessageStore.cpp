@@ -5,8 +5,6 @@
 #include "platform/chatter/store/Chatterstore.h"
 #include "platform/chatter/store/Columns.h"
 #include "platform/chatter/store/Schema.h"
-#include "platform/crypto/Digest.h"
-#include "platform/values/Uuid.h"
 
 namespace {
 
@@ -93,16 +91,6 @@ Result<Items> IMDMessageStore::messagesWithGUIDs(const GUIDs& guids) {
 
 Result<bool> IMDMessageStore::wasDeleted(const std::string& guid) {
     return TRY(file_.integer("SELECT 1 FROM deleted WHERE GUID = ? AND kind = ?", {guid, deletedMessage})) != 0;
-}
-
-Result<std::string> IMDMessageStore::guidFor(const IMItem& received) {
-    const std::optional<IMItem> known = TRY(itemWithGUID(received.guid));
-    const bool isByAnother = known && !known->isFromMe() && (received.isFromMe() || known->handle != received.handle);
-    if (!isByAnother) return received.guid;
-    Uuid own;
-    std::ranges::copy_n(sha256(received.guid + "\n" + (received.isFromMe() ? "" : received.handle)).begin(),
-                        own.bytes.size(), own.bytes.begin());
-    return own.text();
 }
 
 Result<std::vector<IMDChat>> IMDMessageStore::chatsForMessageGUID(const std::string& guid) {
@@ -282,19 +270,6 @@ Result<std::optional<IMItem>> IMDMessageStore::lastMessageOf(const IMDChat& chat
 Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& renaming) {
     return TRY(file_.integer("SELECT count(*) FROM " + inChat + " AND m.itemType = 4 AND (j.date, m.GUID) > (?, ?)",
                              {group.guid, renaming.time, renaming.guid})) != 0;
-}
-
-Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
-    return TRY(file_.integer("SELECT max(flags & 4) FROM (SELECT m.flags FROM " + inChat + newestFirst + " LIMIT ?)",
-                             {chat.guid, lateMessagesMax})) != 0;
-}
-
-Result<Items> IMDMessageStore::messagesWithFilesToAccept(const IMDChat& chat) {
-    return itemsFrom(
-        "message m WHERE m.rowID IN (SELECT l.message FROM attachment a JOIN messageAttachment l ON "
-        "l.attachment = a.rowID WHERE a.state < 3 AND a.state = 0 AND NOT a.isOutgoing) AND EXISTS (SELECT 1 FROM "
-        "chatMessage j JOIN chat c ON c.rowID = j.chat WHERE j.message = m.rowID AND c.GUID = ?) ORDER BY m.rowID",
-        {chat.guid});
 }
 
 Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,

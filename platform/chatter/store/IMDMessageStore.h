@@ -30,9 +30,6 @@ public:
     Result<std::optional<IMItem>> messageWithGUID(const std::string& guid);  // nothing for an item of another type
     Result<Items> messagesWithGUIDs(const GUIDs& guids);                     // those that are there, in this order
     Result<bool> wasDeleted(const std::string& guid);
-    // A GUID is its sender's word: where someone else has used it for a message to the user, this message gets one of
-    // its own, the same each time.
-    Result<std::string> guidFor(const IMItem& received);
     Result<std::vector<IMDChat>> chatsForMessageGUID(const std::string& guid);
     Result<std::optional<IMDChat>> chatForMessageGUID(const std::string& guid);
 
@@ -58,8 +55,6 @@ public:
     Result<std::vector<std::string>> frequentRepliesIn(const Conversation& conversation, std::uint64_t limit);
     Result<std::optional<IMItem>> lastMessageOf(const IMDChat& chat);
     Result<bool> hasLaterName(const IMDChat& group, const IMItem& renaming);
-    Result<bool> hasUserWrittenLatelyIn(const IMDChat& chat);
-    Result<Items> messagesWithFilesToAccept(const IMDChat& chat);  // others' files that wait for the user
 
     // Marks the others' messages, or what the user has sent, up to and with that one. Answers those that were unread.
     enum class FromMe { no, yes };

@@ -10,10 +10,8 @@ namespace {
 
 constexpr std::uint64_t movedAtOnceMax = 1000;
 
-// A known GUID never changes a stored message. But it may be this very message, from a move that was cut short, and
-// have got further since.
+// A known one may come from a move that was cut short, and have got further since.
 void takeProgress(IMItem& known, const IMItem& again) {
-    if (known.isFromMe() != again.isFromMe() || known.handle != again.handle) return;
     known.flags |= again.flags & (messageFlag::sent | messageFlag::played);
     if (known.error == SendError::none) known.error = again.error;
     if (known.isSent()) known.error = SendError::none;
@@ -60,16 +58,15 @@ private:
         return to_.chats.storeChat(*known).error();
     }
 
-    Result<void> moveItem(IMItem item) {
+    Result<void> moveItem(const IMItem& item) {
         const std::vector<IMDChat> chats = TRY(from_.chats.chatsWithMessage(item.guid));
-        item.guid = TRY(to_.messages.guidFor(item));
         if (TRY(to_.messages.wasDeleted(item.guid))) return dropFilesOf(item);
         if (const auto known = TRY(to_.messages.changeItem(item.guid, [&](IMItem& old) { takeProgress(old, item); }))) {
             for (const std::string& transfer : known->fileTransferGUIDs) TRY(moveAttachment(transfer));
             return dropFilesOf(item);
         }
         for (const IMDChat& chat : chats)
-            if (!item.isMessage() && !newChats_.contains(chat.guid) && !TRY(changeGroup(item, chat))) return {};
+            if (!newChats_.contains(chat.guid) && !TRY(applyIn(chat, item))) return {};
 
         for (const std::string& transfer : item.fileTransferGUIDs) TRY(moveAttachment(transfer));
         const IMItem stored = TRY(to_.messages.storeItem(item));
@@ -77,14 +74,10 @@ private:
         return {};
     }
 
-    // False: by the real store's members it was not its sender's to make.
-    Result<bool> changeGroup(const IMItem& change, const IMDChat& seenBySender) {
+    Result<bool> applyIn(const IMDChat& seenBySender, const IMItem& item) {
         IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value();
-        if (!change.isFromMe() && !chat.hasParticipant(change.handle)) return false;
-        if (change.itemType == IMItem::Type::renaming && TRY(to_.messages.hasLaterName(chat, change))) return true;
-        const bool hadLeft = chat.hasLeft();
-        applyGroupChange(change, chat, [&](std::string_view address) { return address == chat.lastAddressedHandle; });
-        if (hadLeft && !chat.hasLeft()) chat.participants = seenBySender.participants;
+        const auto isOwn = [&](std::string_view address) { return address == chat.lastAddressedHandle; };
+        if (!TRY(applyArrived(item, seenBySender, chat, to_.messages, isOwn))) return false;
         TRY(to_.chats.storeChat(chat));
         return true;
     }

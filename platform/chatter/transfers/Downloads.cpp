@@ -5,7 +5,6 @@
 #include "platform/chatter/transfers/Hauldock.h"
 #include "platform/chatter/transfers/TranscodeClient.h"
 #include "platform/ether/DeviceInfo.h"
-#include "platform/ether/Envelope.h"
 #include "platform/filetypes/Types.h"
 #include "platform/queues/FreeSpace.h"
 #include "platform/queues/Program.h"
@@ -13,13 +12,6 @@
 namespace {
 
 constexpr std::size_t runningDownloadsMax = 4;
-constexpr std::uint64_t strangersBytesMax = ether::payloadSizeMax;
-
-std::uint64_t bytesIn(const Parcels& parcels) {
-    std::uint64_t bytes = 0;
-    for (const Parcel& parcel : parcels) bytes += parcel.stored ? parcel.stored->size : parcel.data.size();
-    return bytes;
-}
 
 // It lies there twice while it is decrypted.
 std::int64_t roomFor(const IMFileTransfer& transfer) { return 2 * transfer.size; }
@@ -36,14 +28,12 @@ void removeAllBeside(const Path& file) {
 
 Downloads::Downloads(Chatterhub& hub) : hub_(hub), retry_(hub.program.mainQueue, [this] { tryAgain(); }) {}
 
-Result<void> Downloads::unpack(const Parcels& parcels, Fetch fetch, IMItem& message,
-                               std::vector<IMFileTransfer>& made) {
-    const bool waits = fetch == Fetch::littleFromStrangers && bytesIn(parcels) > strangersBytesMax;
+Result<void> Downloads::unpack(const Parcels& parcels, IMItem& message, std::vector<IMFileTransfer>& made) {
     std::map<std::string, std::string> guidsByURL;  // a stored file that is named twice is one attachment
     for (const Parcel& parcel : parcels) {
         std::string known = parcel.stored ? guidsByURL[parcel.stored->url] : "";
         if (known.empty()) {
-            const IMFileTransfer transfer = TRY(keep(parcel, message.time, waits, made));
+            const IMFileTransfer transfer = TRY(keep(parcel, message.time, made));
             message.fileTransferGUIDs.push_back(known = transfer.guid);
             if (parcel.stored) guidsByURL[parcel.stored->url] = known;
         }
@@ -53,14 +43,12 @@ Result<void> Downloads::unpack(const Parcels& parcels, Fetch fetch, IMItem& mess
     return {};
 }
 
-Result<IMFileTransfer> Downloads::keep(const Parcel& parcel, MessageTime date, bool waits,
-                                       std::vector<IMFileTransfer>& made) {
+Result<IMFileTransfer> Downloads::keep(const Parcel& parcel, MessageTime date, std::vector<IMFileTransfer>& made) {
     IMDAttachmentStore& attachments = hub_.store.attachments;
     const Path folder = attachments.folder / hub_.stringGUID();
     IMFileTransfer& transfer = made.emplace_back(parcel.transferIn(folder));
     transfer.guid = hub_.stringGUID();
     transfer.date = date;
-    if (waits) transfer.state = IMFileTransfer::State::waiting;
     if (!parcel.stored) {
         TRY(makeFolders(folder));
         TRY(replaceFile(transfer.path, parcel.data));
@@ -82,15 +70,6 @@ bool Downloads::hasOwnFolder(const IMFileTransfer& transfer) const {
 void Downloads::removeFiles(const IMFileTransfer& transfer) const {
     if (hasOwnFolder(transfer)) removeAllBeside(transfer.path);
     hub_.store.attachments.removeFiles(transfer);
-}
-
-void Downloads::wasLookedAt(const IMDChat& chat) {
-    (void)hub_.blocked.readContacts();
-    if (hub_.blocked.blocksGroup(chat.groupID)) return;
-    for (const IMItem& message : orEmpty(hub_.store.messages.messagesWithFilesToAccept(chat)))
-        if (!hub_.blocked.blocksAddress(message.handle))
-            for (const std::string& transfer : message.fileTransferGUIDs)
-                hub_.transfers._handleFileTransferAccepted(transfer, {});
 }
 
 void Downloads::tryAgain() {

@@ -15,20 +15,16 @@ class Downloads {
 public:
     explicit Downloads(Chatterhub& hub);
 
-    // What comes by itself: of a stranger's message only files that together weigh no more than a message may.
-    enum class Fetch { littleFromStrangers, everything };
     // Inside the transaction that stores the message, and before it is stored: makes its attachments, under GUIDs and
     // in folders of our own naming, and writes the files that have come with it.
-    Result<void> unpack(const Parcels& parcels, Fetch fetch, IMItem& message, std::vector<IMFileTransfer>& made);
+    Result<void> unpack(const Parcels& parcels, IMItem& message, std::vector<IMFileTransfer>& made);
     void unpacked(const std::vector<IMFileTransfer>& made, const Error& failure);  // after that transaction
-    // The user has looked at the chat: the rest of its files may come, but for those of whom he has blocked.
-    void wasLookedAt(const IMDChat& chat);
 
     void proceed();   // with those that wait for their turn
     void tryAgain();  // also with those that have lacked a network or room
 
 private:
-    Result<IMFileTransfer> keep(const Parcel& parcel, MessageTime date, bool waits, std::vector<IMFileTransfer>& made);
+    Result<IMFileTransfer> keep(const Parcel& parcel, MessageTime date, std::vector<IMFileTransfer>& made);
     bool hasOwnFolder(const IMFileTransfer& transfer) const;
     void removeFiles(const IMFileTransfer& transfer) const;
     void begin(const IMFileTransfer& transfer, std::int64_t& room);
