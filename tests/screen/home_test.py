@@ -77,6 +77,12 @@ class HomeProcess(unittest.TestCase):
                 self.assertEqual(requester.heard(name), events)
                 self.assertEqual(phone.log().rpartition("Dismissing with reason ")[2].split()[0], str(reason))
 
+            ui(phone, "touch")
+            early = phone.spawn("device", "ui", "tap", "Close")
+            requester.raise_card("late")
+            self.assertEqual(early.finish(), 0)
+            requester.wait("late invalidated")
+
             requester.raise_card("unknown", "NoSuchCard")
             requester.wait("unknown invalidated: the program has no card NoSuchCard")
             requester.raise_card("first", "PlainCard")

@@ -75,7 +75,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"push", "TOPIC JSON", "Pushes to this device, with that user info; fails if no program has enabled the topic", runningDevice, pushCommand},
         {"", "", "The screen, its apps and the wallet", nothing, nullptr},
         {"ui look", "[--json] [--wait TEXT]", "Prints the screen from the top down; --wait waits up to 10 s for a text or a page's identifier", runningDevice, uiLookCommand},
-        {"ui tap", "TEXT|OUTLET|--beside", "Presses a button, chooses a row or enters a field; or taps beside the card", runningDevice, uiTapCommand},
+        {"ui tap", "TEXT|OUTLET|--beside", "Presses a button, chooses a row or enters a field, for which it waits up to 5 s; or taps beside the card", runningDevice, uiTapCommand},
         {"ui type", "[TEXT]", "Types into the field that has the focus; without TEXT, a line of standard input", runningDevice, uiTypeCommand},
         {"ui key", "return|backspace", "Presses a key in that field", runningDevice, uiKeyCommand},
         {"ui scan", "CODE", "Shows a code to the scanner that is up", runningDevice, uiScanCommand},

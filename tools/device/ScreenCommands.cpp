@@ -17,12 +17,13 @@ namespace {
 using ActionKind = screen::Action::Kind;
 using FindGesture = std::function<Result<screen::Gesture>(const screen::Screen&)>;
 
-constexpr Duration lookLimit = 10s, pictureLimit = 60s;
+constexpr Duration lookLimit = 10s, gestureLimit = 5s, pictureLimit = 60s;
 
 Result<screen::Gesture> findGesture(ScreenSession& session, const FindGesture& find) {
-    const screen::Screen now = TRY(session.look());
     if (!Facts().get(facts::screenOn)) return cli::refusal("The screen is off; `device ui touch` wakes it.");
-    const Result<screen::Gesture> gesture = find(now);
+    // What it is meant for may still be on its way to the screen.
+    const auto isThere = [find](const screen::Screen& now) { return bool(find(now)); };
+    const Result<screen::Gesture> gesture = find(TRY(session.look(isThere, gestureLimit)));
     return gesture ? gesture : cli::refusal(gesture.error().text);
 }
 
