@@ -58,7 +58,7 @@ Result<Payment> paymentFromFile(const Path& file, const Payment& usual) {
     const auto payment = recordFields::decode<Payment>(fields);
     if (const auto unread = firstUnread("", given, recordFields::encode(payment)))
         return cli::refusal("\"" + *unread +
-                            "\" is unknown, or of another kind. docs/using/wallet.md lists the fields.");
+                            "\" is unknown, or of another kind. docs/inside/wallet-links.md lists the fields.");
     if (payment.identifier.empty()) return cli::refusal("\"identifier\" is empty.");
     return payment;
 }
