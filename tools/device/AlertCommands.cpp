@@ -105,5 +105,5 @@ Result<void> uiTestCommand(const Path&, Arguments arguments) {
     if (answer.error().domain == kondu::errorDomain) return namingDaemon(answer.error(), "conveyd");
     return posixError(
         posix::invalidArgument,
-        formatText("conveyd refuses \"%s\": %s. docs/using/cards.md lists the words", arguments[0], answer.error()));
+        formatText("conveyd refuses \"%s\": %s. docs/inside/cards.md lists the words", arguments[0], answer.error()));
 }
