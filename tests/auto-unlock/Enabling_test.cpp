@@ -328,14 +328,18 @@ TEST_F(Enabling, OutlastsAMomentInWhichThePhoneOrTheWatchIsSignedOut) {
 }
 
 TEST_F(Enabling, WorksAgainOnceAllDevicesHaveAnotherAccount) {
-    ASSERT_EQ(enable(watch).error, Error());
+    enableAndLock();
     for (const char* account : {"new@example.com", kim}) {
         SCOPED_TRACE(account);
-        for (TestDevice* device : {&desk, &phone, &watch}) device->setFact(facts::accountName, account);
+        desk.setFact(facts::accountName, account);
+        world.advance(10s);
+        EXPECT_TRUE(attempt().error) << "the watch is in another account";
+        for (TestDevice* device : {&phone, &watch}) device->setFact(facts::accountName, account);
         world.advance(10s);
         EXPECT_EQ(enable(watch).error, Error());
         lock(desk);
         EXPECT_EQ(attempt().error, Error());
+        lock(desk);
     }
 }
 
