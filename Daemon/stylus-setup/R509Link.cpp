@@ -32,7 +32,7 @@ std::string batteryText(const SFDevice& device) {
     return device.batteryInfo.empty() ? "nil" : formatText("%g", device.batteryInfo.front().batteryLevel);
 }
 
-// Only 16 bytes wait for the user's consent, so any other length but 32 would pair with anybody.
+// 32 bytes pair at once, 16 once the user has agreed.
 std::optional<bluetooth::PairingKey> keyFromStylusData(const Bytes& data) {
     r509_log.notice("pairData length: %d", data.size());
     if (data.size() == 16) return {{data, *IntegerPacker::unpackUInt32(ByteView(data).first(4)) % 1'000'000}};

@@ -130,7 +130,7 @@ Result<void> R509RunChain::replacePairedStylus() {
     return ensureBatteryInfo();
 }
 
-// Neither a stranger's stylus on a locked tablet nor a question without an answer may cost the pairing.
+// The paired stylus gives way to another only on an unlocked tablet, and to one that asks only after the tap.
 Result<void> R509RunChain::ensureMayReplace() {
     TRY(ensureUnlocked());
     if (needsConsent()) TRY(ensurePairingConsented(screen.pill));

@@ -11,8 +11,8 @@ struct WalletLink {
         std::string name, value;
     };
 
-    // Safe for a stranger's. Each occurrence of `webLiteral` is taken out first. Nothing for another scheme than the
-    // wallet's two, or for what is no URL.
+    // Each occurrence of `webLiteral` is taken out first. Nothing for another scheme than the wallet's two, or for what
+    // is no URL.
     static std::optional<WalletLink> parse(std::string_view url, std::string_view webLiteral);
 
     // The value of an item of that name.

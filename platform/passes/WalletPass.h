@@ -2,7 +2,7 @@
 
 #include "platform/values/Result.h"
 
-// A ticket or card of the wallet. Its texts are a stranger's.
+// A ticket or card of the wallet.
 struct WalletPass {
     enum class Type { ordinary = 0, payment = 1 };
     enum class Kind { none, credit, peer, transit };  // of a payment pass
@@ -12,8 +12,8 @@ struct WalletPass {
 
     static constexpr std::size_t sizeMax = 1 << 20;
 
-    // Of a JSON object with a text "description", and perhaps "organization" and "fields". Safe for a stranger's:
-    // whatever else it claims, the pass is an ordinary one.
+    // Of a JSON object with a text "description", and perhaps "organization" and "fields". Whatever else it
+    // claims, the pass is an ordinary one.
     static Result<WalletPass> fromData(Bytes data);
 
     Type type() const { return kind == Kind::none ? Type::ordinary : Type::payment; }

@@ -17,7 +17,7 @@ std::string WalletLocalizedPaymentString(std::string_view key);
 std::string WalletLocalizedPeerPaymentString(std::string_view key);
 std::string WalletLocalizedFeatureString(std::string_view key, WalletFeature feature);
 
-// A stranger's text as one line that fits on a page: valid, without control characters, and cut with an ellipsis.
+// A text as one line that fits on a page: valid, without control characters, and cut with an ellipsis.
 std::string WalletPlainText(std::string_view text, std::size_t charactersMax = 200);
 
 std::string WalletCurrentRegion();

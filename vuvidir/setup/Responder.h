@@ -35,7 +35,7 @@ public:
     void endSession(const Error& reason);
     void askToTypeCode();
 
-    // What the service's handler calls. Safe for a stranger's request.
+    // What the service's handler calls.
     void handle(const SFSessionInfo& session, const Dictionary& request, const SFService::ObjectResponder& respond);
 
 private:

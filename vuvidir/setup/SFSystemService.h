@@ -3,7 +3,7 @@
 #include "platform/affinor/AffinorFileTransferSession.h"
 #include "vuvidir/SFService.h"
 
-// The other end of SFSystemSession. It asks for no proof: anybody near may bring a profile. Lives on the main queue.
+// The other end of SFSystemSession. It takes profiles from any device that is near. Lives on the main queue.
 class SFSystemService {
 public:
     // Gets each profile when it is whole. Its error goes to the sender.

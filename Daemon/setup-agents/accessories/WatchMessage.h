@@ -32,8 +32,8 @@ struct WatchMessage {
     std::optional<std::int64_t> powerUpdateID;  // the same in both copies of an update
     std::optional<DashboardEntry> dashboardEntry;
 
-    // For a stranger's bytes. What its type does not carry, or is of a wrong kind or out of range, is absent and spoils
-    // nothing else. Says in the log what is wrong.
+    // What its type does not carry, or is of a wrong kind or out of range, is absent and spoils nothing else. Says in
+    // the log what is wrong.
     static std::optional<WatchMessage> decode(ByteView data);
     Dictionary dictionary() const;
 
