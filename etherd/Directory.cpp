@@ -147,7 +147,8 @@ Result<void> Directory::describe(const Hello& hello) {
     Resident& resident = *find(hello.device.id);
     if (resident.running && resident.info == hello.device) return {};
     resident.running = true;
-    const bool claimsAnew = resident.info.phoneNumber != hello.device.phoneNumber;
+    const bool claimsAnew = resident.info.phoneNumber != hello.device.phoneNumber ||
+                            resident.info.phoneNumberDate != hello.device.phoneNumberDate;
     resident.info = hello.device;
     if (claimsAnew) claimNumber(resident);
     grantFreeNumbers();

@@ -54,6 +54,7 @@ DeviceInfo DeviceInfo::of(const Device& device) {
         .accountID = facts.get(facts::accountIdentifier),
         .addresses = addressesOf(facts),
         .phoneNumber = addressFromTyped(facts.get(facts::phoneNumber), facts.get(facts::country)),
+        .phoneNumberDate = facts.get(facts::phoneNumberDate),
         .cloudPaired = facts.get(facts::cloudPaired),
         .supportsKinvale = facts.get(facts::supportsKinvale),
         .hasSIM = facts.get(facts::simStatus) != "absent",

@@ -20,6 +20,7 @@ struct DeviceInfo {
     std::string account, accountID;
     std::vector<std::string> addresses;  // those of its account, as plainAddress() spells them; the main one first
     std::string phoneNumber;             // the one that it claims, spelt likewise
+    std::int64_t phoneNumberDate = 0;    // another one: it claims that number anew
     bool cloudPaired = true, supportsKinvale = true, hasSIM = false, simReady = false;
     bool bluetooth = true, wifi = true, cellularData = false, airplaneMode = false;
     bool isThing = false;  // has no launcher, and is forgotten when it leaves
@@ -51,6 +52,7 @@ struct DeviceInfo {
         field("account-id", info.accountID);
         field("addresses", info.addresses);
         field("phone-number", info.phoneNumber);
+        field("phone-number-date", info.phoneNumberDate);
         field("cloud-paired", info.cloudPaired);
         field("supports-kinvale", info.supportsKinvale);
         field("has-sim", info.hasSIM);

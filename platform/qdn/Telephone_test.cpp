@@ -87,6 +87,13 @@ TEST_F(Telephone, ARefusedClaimWaitsUntilTheHolderGivesTheNumberUp) {
     bobsPhone.setFact(facts::phoneNumber, "");
     ASSERT_TRUE(ann.send("second", {"+15550101"}));
     EXPECT_EQ(claimant.take(message), Texts{"second"});
+
+    bobsPhone.setFact(facts::phoneNumber, "+15550101");
+    evesPhone.stop();
+    ASSERT_TRUE(ann.send("third", {"+15550101"}));
+    EXPECT_EQ(bob.take(message), Texts{});
+    bobsPhone.setFact(facts::phoneNumberDate, 1);  // set once more, to the same
+    EXPECT_EQ(bob.take(message), Texts{"third"});
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
     FACT(cellularStatus, "cellular-status", Dictionary, {}, always, "Indicator, IndicatorOverride, RadioTechnology, LTEShownAs4G, SignalStrength") \
     FACT(roaming, "roaming", bool, false, always, "The cellular network is a foreign one") \
     FACT(phoneNumber, "phone-number", std::string, "", always, "The SIM's number in the telephone network") \
+    FACT(phoneNumberDate, "phone-number-date", std::int64_t, 0, always, "When that was set, in milliseconds since 1970") \
     FACT(simStatus, "sim", std::string, "absent", always, "The SIM card", "absent locked ready")
 // clang-format on
 

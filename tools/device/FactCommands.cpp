@@ -1,10 +1,12 @@
 #include "tools/device/FactCommands.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/contacts/PhoneNumbers.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
+#include "platform/queues/Device.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
@@ -86,6 +88,11 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         for (std::string& address : addresses) address = TRY(ether::accountAddress(address, activeCountryCode()));
         parsed = toArray(addresses);
     }
+    // The same number once more counts too: the phone that had it may be off by now.
+    if (fact == &facts::phoneNumber)
+        return Facts().change(
+            {{fact, parsed},
+             {&facts::phoneNumberDate, std::llround(Device::current().engine.wallTime().since1970 * 1000)}});
     return Facts().set(*fact, std::move(parsed));
 }
 
