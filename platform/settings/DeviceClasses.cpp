@@ -46,6 +46,7 @@ Result<void> applyDeviceClass(const Device& device, std::string_view name) {
     const auto row = std::ranges::find(classes, name, &DeviceClass::name);
     if (row == classes.end()) return posixError(posix::invalidArgument, "there is no class " + std::string(name));
     if (name == "tablet") TRY(Defaults(firstRunSetupDomain, device).set("SetupDone", true));
+    if (name == "tv-box") TRY(Defaults(sharingPreferencesDomain, device).set("riServerEnabled", true));
     if (name == "watch") TRY(Facts(device).set(facts::wrist, "on"));
     FactValues facts = row->facts;
     facts.emplace_back(&facts::deviceClass, name);

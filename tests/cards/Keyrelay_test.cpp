@@ -24,11 +24,7 @@ struct KeyrelayWorld : CardWorld {
         phone.device.run([] { *savePassword("films.example", "ada", "correct horse"); });
     }
 
-    TestDevice& addBox() {
-        TestDevice& box = addConveyd("Box", {"tv-box", kim}, {addRemoteAgentRows});
-        box.setPreference("riServerEnabled", 1);
-        return box;
-    }
+    TestDevice& addBox() { return addConveyd("Box", {"tv-box", kim}, {addRemoteAgentRows}); }
     SimulatedThing askingBox(const std::string& name = "Films") {
         return simulate(phone, {"tv-box", "--name", name, "--ask-password", "https://films.example"});
     }

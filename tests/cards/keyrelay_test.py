@@ -63,7 +63,6 @@ class Notifications(CardTest):
 
     def test_typing(self):
         box = self.add("Box", "tv-box", KIM, {"QUOLM_ETHER": self.phone.environment["QUOLM_ETHER"]})
-        box.set_preference("riServerEnabled", 1)
         field = box.spawn("device", "field", "--secure", "--prompt", "Password")
         self.open_notification()
         self.wait_until_shown("page Keyboard")

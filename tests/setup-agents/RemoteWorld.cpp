@@ -18,11 +18,7 @@ TestDevice& RemoteWorld::addWithAgents(const std::string& name, const Profile& p
     return addConveyd(name, profile, {addRemoteAgentRows});
 }
 
-TestDevice& RemoteWorld::addOwnBox(const std::string& name) {
-    TestDevice& box = addWithAgents(name, {"tv-box", kim});
-    box.setPreference("riServerEnabled", 1);
-    return box;
-}
+TestDevice& RemoteWorld::addOwnBox(const std::string& name) { return addWithAgents(name, {"tv-box", kim}); }
 
 TestProgram& RemoteWorld::entitledApp(TestDevice& device) {
     return device.client({.identifier = "com.example.remote",

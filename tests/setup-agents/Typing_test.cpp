@@ -96,7 +96,6 @@ TEST_F(Typing, APromptOutlastsAShortRadioGap) {
 
 TEST_F(Typing, NoPromptForWhatIsFarForeignOrPreventedAndNoneOutlivesItsBox) {
     TestDevice& foreign = addWithAgents("Foreign", {"tv-box"});
-    foreign.setPreference("riServerEnabled", 1);
     addField(foreign);
     setDistance(phone, box, 5);
     addField(box);

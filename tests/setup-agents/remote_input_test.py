@@ -124,7 +124,7 @@ class RemoteInput(unittest.TestCase):
 
     def test_typing(self):
         phone = self.phone
-        box = self.add("Box", {"account": KIM}, device_class="tv-box", preferences={"riServerEnabled": 1})
+        box = self.add("Box", {"account": KIM}, device_class="tv-box")
         wait_until_listed(phone, box)
         wait_until_listed(box, phone)
         field = box.spawn("device", "field", "--secure", "--keys", "--prompt", "Password", "--title", "Sign in")
