@@ -7,6 +7,7 @@
 #include "platform/launch/LaunchEvents.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/DynamicStore.h"
 #include "platform/settings/RadioFacts.h"
 
 namespace courierd {
@@ -35,8 +36,10 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
                       reconsider();
                   },
               .answered =
-                  [this] {
+                  [this, &device] {
                       introduced_ = true;
+                      if (const auto told = DynamicStore(device).set(ether::introducedKey, true); !told)
+                          courierLog.error("Who waits for this device is not told: %{public}@", told.error());
                       reconsider();
                   }}),
       context_{queue, device, storage_, peers_, [this] { reconsider(); }},

@@ -49,7 +49,6 @@ startOwnDevices() {
     local one other
     for one in "$@"; do
         startDevice "${one%:*}" --class "${one#*:}"
-        on "${one%:*}" device set account-alt-id 000417-kim
         on "${one%:*}" device set account kim@example.com
     done
     for one in "${@%:*}"; do

@@ -141,8 +141,6 @@ class Activities(Case):
         self.assertIn("no other device", self.refusal(alone, "handover", "offer", "text"))
         wait_until_acquainted(alone, self.enterContext(device_near(alone, "Desk", KIM)))
         self.assertIn('called "Sofa"', self.refusal(alone, "handover", "take", "Sofa"))
-        self.assertIn("alternate identifier", self.refusal(alone, "hotspot", "list"))
-        alone.set_fact("account-alt-id", KIM["account-alt-id"])
         self.assertIn("has a SIM", self.refusal(alone, "hotspot", "join"))
         alone.set_fact("lock-state", 1)
         alone.set_fact("unlocked-since-boot", False)

@@ -7,6 +7,7 @@ import re
 import signal
 import struct
 import tempfile
+import time
 import unittest
 import uuid
 from pathlib import Path
@@ -70,6 +71,18 @@ class Neighbourhood(unittest.TestCase):
         reader = eve.spawn("probe", "listen", TOPIC + ".open")
         self.assertIn(" delivered", phone.run("probe", "send", TOPIC + ".open", "EVE@example.com", '{"a": 1}', "--json", "--receipt").stdout)
         reader.wait_for_output(f'from {ANN}: {{"a":1}}')
+
+    def test_a_started_device_is_listed_at_once_and_waits_for_no_neighbourhood_in_vain(self):
+        for name, facts in [("Signed in", {"account": ANN}), ("Nobody's", {}), ("Aloft", {"account": ANN, "airplane-mode": True})]:
+            device = self.stack.enter_context(Device(name, ["com.velmar.courierd"], facts={"name": name, **facts},
+                                                     environment={"QUOLM_ETHER": str(self.folder)}))
+            self.assertIn(name, device.run("air", "list").stdout)
+        for programs, settings in [([], {}), (["com.velmar.courierd"], {"QUOLM_ETHER_SOCKET": "/tmp/no-such-socket"})]:
+            with Device(programs=programs, facts={"account": ANN}, environment=settings) as alone:
+                alone.stop()
+                begun = time.monotonic()
+                alone.start()
+                self.assertLess(time.monotonic() - begun, 5, "the limit of the wait")
 
     def test_each_route_option_at_each_distance(self):
         phone, desk = self.add("Phone"), self.add("Desk")

@@ -4,7 +4,7 @@ from device import Device, wait_for
 
 CONVEYD = "com.velmar.conveyd"
 PROGRAMS = [CONVEYD, "com.velmar.courierd", "com.velmar.device", "com.velmar.handover", "com.velmar.hotspot"]
-KIM = {"account": "kim@example.com", "account-alt-id": "000417-kim"}
+KIM = {"account": "kim@example.com"}
 SOURCE = {"sim": "ready", "cellular-data": True, "cellular-status": {"Indicator": 7, "SignalStrength": 3}}
 
 

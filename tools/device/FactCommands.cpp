@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/contacts/PhoneNumbers.h"
+#include "platform/crypto/Digest.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
@@ -26,6 +27,7 @@ constexpr LockState lockStates[] = {{"unlocked", facts::bagUnlocked},
                                     {"locking", facts::bagLocking},
                                     {"disabled", facts::bagDisabled}};
 constexpr std::string_view lockedSinceBoot = "locked-since-boot";
+constexpr std::size_t alternateLength = 16;
 
 // Another text would count as one of these, and nobody could tell which.
 Result<void> checkWord(const FactInfo* fact, const std::string& text) {
@@ -36,6 +38,15 @@ Result<void> checkWord(const FactInfo* fact, const std::string& text) {
 
 Result<const FactInfo*> onlyFact(const Arguments& arguments) {
     return factNamed(TRY(cli::operands(arguments, 1)).front());
+}
+
+// Its devices find each other's hotspots by the second identifier, so all draw the same one from the name. An account
+// server's stays.
+Result<void> setAccount(const std::string& name) {
+    const Facts facts;
+    std::string alternate = name == facts.get(facts::accountName) ? facts.get(facts::accountAltQSID) : "";
+    if (alternate.empty() && !name.empty()) alternate = toHex(sha256(name)).substr(0, alternateLength);
+    return facts.change({{&facts::accountName, name}, {&facts::accountAltQSID, alternate}});
 }
 
 std::string lockStateName() {
@@ -93,6 +104,7 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         return Facts().change(
             {{fact, parsed},
              {&facts::phoneNumberDate, std::llround(Device::current().engine.wallTime().since1970 * 1000)}});
+    if (fact == &facts::accountName) return setAccount(value);
     return Facts().set(*fact, std::move(parsed));
 }
 

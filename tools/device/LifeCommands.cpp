@@ -4,15 +4,20 @@
 #include <set>
 
 #include "platform/devices/Devices.h"
+#include "platform/ether/CourierState.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/LineSocket.h"
 #include "platform/launch/process/Spawn.h"
 #include "platform/log/Log.h"
+#include "platform/queues/Semaphore.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/DynamicStore.h"
 #include "platform/values/Text.h"
 
 namespace {
+
+constexpr Duration introductionLimit = 5s, introductionPause = 10ms;
 
 enum class MayBeNew { no, yes };
 
@@ -47,6 +52,27 @@ void warnOfRunningCopies(const Path& device) {
     }
 }
 
+Result<std::vector<std::pair<int, std::string>>> runningPrograms(const Path& folder) {
+    const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
+    std::vector<std::pair<int, std::string>> programs;
+    for (const Value& entry : answer.fields.get("programs", Array{})) {
+        const Dictionary program = entry.to<Dictionary>().value_or(Dictionary{});
+        programs.emplace_back(program.get("process", 0), program.get("identifier", ""));
+    }
+    return programs;
+}
+
+// So that `air list` and the other devices know of it when the tool ends. Only courierd introduces a device.
+void awaitIntroduction(const Path& folder) {
+    ThreadEngine engine;
+    const Device device(engine, folder);
+    const Instant limit = engine.now() + introductionLimit;
+    const auto isCourier = [](const auto& program) { return program.second == "com.velmar.courierd"; };
+    while (engine.now() < limit && DynamicStore(device).copy(ether::introducedKey).isNull() &&
+           std::ranges::any_of(runningPrograms(folder).valueOr({}), isCourier))
+        Semaphore(engine).wait(introductionPause);
+}
+
 }  // namespace
 
 void tellOfNewDevice(const Path& folder) {
@@ -71,13 +97,15 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
     if (isNew) tellOfNewDevice(device);
     if (!started) return posixError(posix::already, "the device " + launch::typedName(device) + " is running already");
     warnOfRunningCopies(device);
+    awaitIntroduction(device);
     return {};
 }
 
 Result<void> stopCommand(const Path& folder, Arguments arguments) {
     const StopDevice how = takeFlag(arguments, "--now") ? StopDevice::now : StopDevice::gently;
     const Path device = TRY(chosenDevice(folder, arguments, MayBeNew::no));
-    if (how == StopDevice::gently && isDeviceRunning(device)) cli::printLine("The device stops. Its programs have 3 seconds to end.");
+    if (how == StopDevice::gently && isDeviceRunning(device))
+        cli::printLine("The device stops. Its programs have 3 seconds to end.");
     return stopDevice(device, how);
 }
 
@@ -96,12 +124,9 @@ Result<void> listCommand(const Path&, Arguments arguments) {
 
 Result<void> programsCommand(const Path& folder, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
     std::vector<std::string> lines;
-    for (const Value& entry : answer.fields.get("programs", Array{})) {
-        const Dictionary program = entry.to<Dictionary>().value_or(Dictionary{});
-        lines.push_back(formatText("%7d %s", program.get("process", 0), program.get("identifier", "")));
-    }
+    for (const auto& [process, identifier] : TRY(runningPrograms(folder)))
+        lines.push_back(formatText("%7d %s", process, identifier));
     cli::printList(lines, "Nothing runs.");
     return {};
 }
