@@ -12,7 +12,7 @@ def attempt(device, *arguments, typed=""):
 
 
 def read(device, service):
-    return attempt(device, "keychain", "read", "--service", service, "--sync")
+    return attempt(device, "keychain", "read", "--service", service)
 
 
 def check_sync(test, phone, desk):
@@ -21,7 +21,7 @@ def check_sync(test, phone, desk):
     attempt(phone, "keychain", "add", "--service", "strict", "--sync", "Mail", "--when-unlocked", typed=SECRET)
     attempt(phone, "keychain", "add", "--service", "brief", "--sync", typed=SECRET)
     wait_for(lambda: all(read(desk, service) == SECRET for service in ("lax", "strict", "brief")), "the items")
-    desk.tool("keychain", "delete", "--service", "brief", "--sync")
+    desk.tool("keychain", "delete", "--service", "brief")
     wait_for(lambda: "-41001" in read(phone, "brief"), "the deletion")
     test.assertEqual(sorted(desk.tool("keychain", "list").splitlines()), sorted(phone.tool("keychain", "list").splitlines()))
     test.assertNotIn(SECRET, desk.tool("keychain", "list"))

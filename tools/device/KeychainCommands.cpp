@@ -34,6 +34,13 @@ Result<Dictionary> namedItemOfAtLeastOneOption(const Arguments& arguments) {
     return namedItem(arguments);
 }
 
+// Without --sync both kinds match.
+Result<Dictionary> queryOf(const Result<Dictionary>& item) {
+    Dictionary query{{kKeychainAttrSynchronizable, kKeychainAttrSynchronizableAny}};
+    query.merge(TRY(item));
+    return query;
+}
+
 Result<void> checkedStatus(KeychainStatus status) {
     if (status == kKeychainSuccess) return {};
     return statusError(status, std::string(KeychainStatusText(status)) + " (" + std::to_string(status) + ")");
@@ -61,9 +68,7 @@ Result<Array> allMatches(Dictionary query, std::string_view wanted) {
 }  // namespace
 
 Result<void> keychainListCommand(const Path&, Arguments arguments) {
-    Dictionary query{{kKeychainAttrSynchronizable, kKeychainAttrSynchronizableAny}};
-    query.merge(TRY(namedItem(arguments)));
-    const Result<Array> items = allMatches(query, kKeychainReturnAttributes);
+    const Result<Array> items = allMatches(TRY(queryOf(namedItem(arguments))), kKeychainReturnAttributes);
     if (!items && items.error().code != kKeychainItemNotFound) return items.error();
     std::vector<std::string> lines;
     for (const Value& item : items.valueOr({})) lines.push_back(itemLine(*item.as<Dictionary>()));
@@ -83,7 +88,7 @@ Result<void> keychainAddCommand(const Path&, Arguments arguments) {
 
 Result<void> keychainReadCommand(const Path&, Arguments arguments) {
     const bool isHex = takeFlag(arguments, "--hex");
-    const Array found = TRY(allMatches(TRY(namedItemOfAtLeastOneOption(arguments)), kKeychainReturnData));
+    const Array found = TRY(allMatches(TRY(queryOf(namedItemOfAtLeastOneOption(arguments))), kKeychainReturnData));
     if (found.size() > 1) return posixError(posix::invalidArgument, std::to_string(found.size()) + " items match");
     const Bytes& data = *found.front().as<Bytes>();
     const std::string_view text = asText(data);
@@ -95,7 +100,7 @@ Result<void> keychainReadCommand(const Path&, Arguments arguments) {
 
 Result<void> keychainDeleteCommand(const Path&, Arguments arguments) {
     const bool usesTombstones = !takeFlag(arguments, "--no-tombstone");
-    Dictionary query = TRY(namedItemOfAtLeastOneOption(arguments));
+    Dictionary query = TRY(queryOf(namedItemOfAtLeastOneOption(arguments)));
     query[kKeychainUseTombstones] = usesTombstones;
     return checkedStatus(KeychainItemDelete(query));
 }
