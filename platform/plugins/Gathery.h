@@ -8,7 +8,7 @@
 #include <vector>
 
 // What the daemon asks of Gathery, the teaching kit, which finds the people and groups of a class and sends to them.
-// The kit is somebody else's shared object, so this header uses the standard library alone. docs/using/browsing.md
+// The kit is somebody else's shared object, so this header uses the standard library alone. docs/inside/browsing.md
 // tells where it is looked for.
 
 using GYKQueue = std::function<void(std::function<void()> task)>;  // runs the task later; for any thread
