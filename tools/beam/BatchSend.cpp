@@ -19,7 +19,7 @@ namespace {
 
 // The daemon would go on trying for almost half an hour.
 constexpr Duration reachTimeMax = 30s;
-constexpr Duration hintDelay = 10s;
+constexpr Duration answerHintDelay = 10s;
 // The daemon does not tell its clients why a transfer failed, but gives up a question after this long.
 constexpr Duration answerTimeMax = 115s;
 // One whose answers make no sense is asked again and again.
@@ -65,7 +65,7 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
             return;
         case kSFOperationEventWaitForAnswer:
             if (!askedAt_) limit_.arm(questionsTimeMax);
-            if (!askedAt_ && isAlwaysSeen_) hint_.arm(hintDelay);
+            if (!askedAt_ && isAlwaysSeen_) hint_.arm(answerHintDelay);
             askedAt_ = now();
             return;
         case kSFOperationEventPreprocess:
