@@ -47,7 +47,7 @@ Directory::Directory(std::shared_ptr<Queue> queue, const Storage& storage, Handl
 Result<void> Directory::load() {
     if (database_) return {};
     const auto read = [this]() -> Result<void> {
-        sql::Database database = TRY(storage_.open("directory", directorySteps, sql::Durability::late));
+        sql::Database database = TRY(storage_.open("directory", directorySteps));
         TRY(database.findsRow("SELECT content FROM directory", {}, [&](const auto& row) { stored_ = row.bytes(0); }));
         database_ = std::move(database);
         return {};
