@@ -114,7 +114,7 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: texts(ann) == texts(bob) == texts(carl) == said, "the answers")
         (guid, room), = query(bob, "select GUID, identifier from chat")
         self.assertEqual([query(each, "select GUID from chat") for each in (ann, carl)], [[(guid,)]] * 2)
-        request(bob, "chat:updateDisplayName:", guid, "Lunch")
+        bob.run("messages", "rename", f"{ANN},{CARL}", "Lunch")
         request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
         self.send(ann, "Lunch", "just us")

@@ -12,6 +12,7 @@ constexpr cli::TaskCommand commands[] = {
     {"send", "TO[,TO]... [TEXT|-] [--sms|--expiring] [--wait SECONDS] [--attach FILE...]", "Sends the text and the files to an address, to a group of them, or to a chat by its name; - reads the text from standard input. Exits with 0 only when it has been sent.", parseSendMessage},
     {"list", "", "Shows the chats, the newest first, with their unread count and last message.", parseListChats},
     {"read", "CHAT [--last N]", "Shows a chat's history on both services, with each attachment's path, and marks it as read.", parseReadChat},
+    {"rename", "GROUP NAME", "Gives a group a name, for all its members.", parseRenameGroup},
     {"watch", "", "Prints what arrives and changes, until Ctrl-C. The messages app is not woken meanwhile.", parseWatchMessages},
     {"delete", "GUID... | --chat CHAT", "Deletes messages, or a whole chat, here and on your other devices.", parseDeleteMessages},
     {"play", "GUID", "Plays a message. One that was sent with --expiring disappears 3 minutes later.", parsePlayMessage},

@@ -13,6 +13,7 @@ std::variant<Task, int> parseMessagesCommandLine(Arguments arguments);
 Result<Task> parseSendMessage(Arguments arguments);
 Result<Task> parseListChats(Arguments arguments);
 Result<Task> parseReadChat(Arguments arguments);
+Result<Task> parseRenameGroup(Arguments arguments);
 Result<Task> parseWatchMessages(Arguments arguments);
 Result<Task> parseDeleteMessages(Arguments arguments);
 Result<Task> parsePlayMessage(Arguments arguments);
