@@ -10,7 +10,8 @@ from pathlib import Path
 
 from device import BIN_DIR, LIMIT
 
-PAGES = Path(__file__).resolve().parents[2] / "docs/using"
+ROOT = Path(__file__).resolve().parents[2]
+PAGES = ROOT / "docs/using"
 TYPE_SLOWLY = "set -m; trap 'sleep 1' DEBUG"
 STOP_ALL = """trap - DEBUG; kill $(jobs -p)
 for device in ~/.local/share/vuvidir/devices/*; do device stop $device --now & done; wait"""
@@ -29,6 +30,7 @@ def play(page):
     """The lines that the page shows and that did not come, and all that came. Dots stand for what differs each time."""
     typed, printed = examples(page)
     with tempfile.TemporaryDirectory(prefix="vuvidir-", ignore_cleanup_errors=True) as home:
+        Path(home, "DemoApp").symlink_to(ROOT / "DemoApp")
         environment = {"HOME": home, "QUOLM_ETHER": f"{home}/ether", "PATH": f"{BIN_DIR}:{os.environ['PATH']}",
                        "LC_ALL": "C.UTF-8", "ASAN_OPTIONS": "detect_leaks=0"}
         script = f"{TYPE_SLOWLY}\n{''.join(typed)}\n{STOP_ALL}"
@@ -39,7 +41,8 @@ def play(page):
 
 class Examples(unittest.TestCase):
     def test_pages_that_need_no_answers(self):
-        pages = ["devices.md", "nearby.md", "handover.md", "keychain.md", "nearby-things.md", "screen.md", "wallet.md"]
+        pages = ["devices.md", "nearby.md", "handover.md", "keychain.md", "nearby-things.md", "screen.md", "wallet.md",
+                 "messaging.md", "photos.md"]
         with ThreadPoolExecutor() as pool:
             for page, (missing, output) in zip(pages, pool.map(play, pages)):
                 with self.subTest(page):
