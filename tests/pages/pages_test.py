@@ -13,7 +13,7 @@ from device import BIN_DIR, LIMIT
 ROOT = Path(__file__).resolve().parents[2]
 PAGES = ROOT / "docs/using"
 TYPE_SLOWLY = "set -m; trap 'sleep 1' DEBUG"
-STOP_ALL = """trap - DEBUG; kill $(jobs -p)
+STOP_ALL = """trap - DEBUG; jobs -p | xargs -r kill
 for device in ~/.local/share/vuvidir/devices/*; do device stop $device --now & done; wait"""
 
 
