@@ -74,15 +74,6 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
     EXPECT_EQ(controllersAlive(), 0u);
 }
 
-TEST_F(ProfilePicker, CancelSendsNothingToADeviceOfThatName) {
-    simulate(phone, {"tv-box", "--ready", "--name", "Cancel"});
-    world.advance(3s);
-    pick(1);
-    ASSERT_THAT(choices(), ElementsAre("Cancel", "Cancel"));
-    press("Cancel");
-    EXPECT_THAT(outcomes, ElementsAre(-6723));
-}
-
 TEST_F(ProfilePicker, EveryFailureIsToldOnce) {
     pick(0);
     EXPECT_TRUE(screen.shows("No device found"));

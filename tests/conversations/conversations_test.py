@@ -112,11 +112,14 @@ class Conversations(unittest.TestCase):
             self.send(friend, others, "an answer")
         said = ["all", "again", "an answer", "an answer"]
         wait_for(lambda: texts(ann) == texts(bob) == texts(carl) == said, "the answers")
-        (guid, room), = query(bob, "select GUID, identifier from chat")
+        (guid,), = query(bob, "select GUID from chat")
         self.assertEqual([query(each, "select GUID from chat") for each in (ann, carl)], [[(guid,)]] * 2)
         bob.run("messages", "rename", f"{ANN},{CARL}", "Lunch")
-        request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
-        wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
+        wait_for(lambda: query(carl, "select 1 from chat where displayName = 'Lunch'"), "the name")
+        for count, (device, change) in enumerate([(carl, "remove"), (ann, "add"), (bob, "remove")], 2):
+            device.run("messages", change, "Lunch", CARL)
+            for each in ann, bob:
+                wait_for(lambda: len(query(each, "select 1 from message where itemType")) == count, change)
         self.send(ann, "Lunch", "just us")
         wait_for(lambda: texts(bob) == [*said, "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])

@@ -108,7 +108,7 @@ class Tools(unittest.TestCase):
             beam eject .|beam send .|device contacts remove .|device get .|device open .|device pair remove .
             device prefs get .|device prefs remove .|device prefs set . 1|device set . 1|device store .|handover take .
             hotspot join .|hotspot forget .|messages delete .|messages read .|messages request .|messages save .
-            messages rename . Hikers|messages send . Hello|noteutil post .|noteutil watch .|unlock auto enable ."""
+            messages rename . Hikers|messages add . bob@example.com|messages send . Hello|noteutil post .|noteutil watch .|unlock auto enable ."""
         self.check([
             ([blank if word == "." else word for word in line.split()], MISUSED, "an empty name stands for nothing")
             for line, blank in zip(lines.strip().replace("\n", "|").split("|"), itertools.cycle(("", " ", "\n")))

@@ -13,6 +13,8 @@ constexpr cli::TaskCommand commands[] = {
     {"list", "", "Shows the chats, the newest first, with their unread count and last message.", parseListChats},
     {"read", "CHAT [--last N]", "Shows a chat's history on both services, with each attachment's path, and marks it as read.", parseReadChat},
     {"rename", "GROUP NAME", "Gives a group a name, for all its members.", parseRenameGroup},
+    {"add", "GROUP ADDRESS", "Adds somebody to a group.", parseAddMember},
+    {"remove", "GROUP ADDRESS", "Takes somebody out of a group. With your own address you leave it.", parseRemoveMember},
     {"watch", "", "Prints what arrives and changes, until Ctrl-C. The messages app is not woken meanwhile.", parseWatchMessages},
     {"delete", "GUID... | --chat CHAT", "Deletes messages, or a whole chat, here and on your other devices.", parseDeleteMessages},
     {"play", "GUID", "Plays a message. One that was sent with --expiring disappears 3 minutes later.", parsePlayMessage},

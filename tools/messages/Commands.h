@@ -14,6 +14,8 @@ Result<Task> parseSendMessage(Arguments arguments);
 Result<Task> parseListChats(Arguments arguments);
 Result<Task> parseReadChat(Arguments arguments);
 Result<Task> parseRenameGroup(Arguments arguments);
+Result<Task> parseAddMember(Arguments arguments);
+Result<Task> parseRemoveMember(Arguments arguments);
 Result<Task> parseWatchMessages(Arguments arguments);
 Result<Task> parseDeleteMessages(Arguments arguments);
 Result<Task> parsePlayMessage(Arguments arguments);
