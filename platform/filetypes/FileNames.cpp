@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::string_view blanks = " \t";
+constexpr std::string_view blanks = " \t", digits = "0123456789";
 constexpr std::size_t extensionsSizeMax = 64;  // so that a stem always has room
 
 // The number that the whole text spells, if it is one to count on from.
@@ -18,12 +18,14 @@ std::optional<int> copyNumber(std::string_view text) {
     return number;
 }
 
-// The last extension counts whatever it is, those before it only when they are declared: "Report 2.5.pdf" has one.
+// The last extension counts whatever it is, but for a number as in "App 1.4". Those before it do only when they are
+// declared: "Report 2.5.pdf" has one.
 std::string_view stemOf(std::string_view name) {
     std::string_view stem = name;
     for (std::size_t dot; (dot = stem.rfind('.')) != stem.npos && dot > 0 && name.size() - dot <= extensionsSizeMax;) {
         const std::string_view extension = stem.substr(dot + 1);
-        const bool isLastWord = stem == name && !extension.empty() && extension.find_first_of(blanks) == stem.npos;
+        const bool isLastWord = stem == name && extension.find_first_not_of(digits) != stem.npos &&
+                                extension.find_first_of(blanks) == stem.npos;
         if (!isLastWord && !types::forExtension(extension)) break;
         stem = stem.substr(0, dot);
     }

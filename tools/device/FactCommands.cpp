@@ -89,6 +89,8 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         // Later nobody makes it: its volume may be away.
         if (fact == &facts::downloadsFolder) TRY(makeFolders(value));
     }
+    if (fact == &facts::country && !value.empty() && value.size() != 2)
+        return posixError(posix::invalidArgument, "a country is two letters, such as DE");
     // Devices are of one account only if all spell it alike, as the account server does.
     if ((fact == &facts::accountName || fact == &facts::phoneNumber) && !value.empty())
         value = TRY(ether::accountAddress(value, activeCountryCode()));

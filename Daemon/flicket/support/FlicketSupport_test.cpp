@@ -31,6 +31,7 @@ TEST(FlicketFiles, TheNextName) {
         {"My Photo.jpg", "My Photo 2.jpg"},
         {"Report 2.5.pdf", "Report 2.5 2.pdf"},
         {"plan.xyz123", "plan 2.xyz123"},
+        {"site v1.2", "site v1.2 2"},
         {"a.tar.unknown", "a 2.tar.unknown"},
         {"Dr. No", "Dr. No 2"},
         {"x 0.txt", "x 0 2.txt"},
