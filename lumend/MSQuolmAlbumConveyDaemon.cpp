@@ -1,5 +1,7 @@
 #include "lumend/MSQuolmAlbumConveyDaemon.h"
 
+#include <set>
+
 #include "lumend/MSMSGAServiceConnection.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/contacts/PhoneNumbers.h"
@@ -25,14 +27,15 @@ Result<MSGAAlbum> announcedAlbumIn(const Dictionary& message) {
     return posixError(posix::badMessage, "the archive holds no album");
 }
 
-bool isBlocked(const std::string& address) {
+std::set<std::string> blockedAddresses() {
     constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,
                                           ContactKey::instantMessageAddresses};
+    const std::string country = activeCountryCode();
+    std::set<std::string> addresses;
     for (const Contact& contact : ContactStore().blockedContacts(addressKeys).valueOr({}))
         for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses, &contact.instantMessageAddresses})
-            for (const std::string& each : *typed)
-                if (ether::addressFromTyped(each, activeCountryCode()) == address) return true;
-    return false;
+            for (const std::string& each : *typed) addresses.insert(ether::addressFromTyped(each, country));
+    return addresses;
 }
 
 }  // namespace
@@ -150,9 +153,12 @@ void MSQuolmAlbumConveyDaemon::takeAnnouncement(const Dictionary& message, Text 
 }
 
 void MSQuolmAlbumConveyDaemon::didReceiveChanges(Text personID, const ether::albums::Answer& page) {
-    for (const Item& album : page.objects)
-        if (album.relationshipState == Item::Relationship::pending && isBlocked(album.author))
-            leaveOrReject(album.GUID, personID);
+    std::optional<std::set<std::string>> blocked;  // read once, and only for an invitation
+    for (const Item& album : page.objects) {
+        if (album.relationshipState != Item::Relationship::pending) continue;
+        if (!blocked) blocked = blockedAddresses();
+        if (blocked->contains(album.author)) leaveOrReject(album.GUID, personID);
+    }
 }
 
 void MSQuolmAlbumConveyDaemon::didUnidle() {

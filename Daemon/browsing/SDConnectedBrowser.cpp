@@ -59,30 +59,32 @@ bool SDConnectedBrowser::buildNodesAndNotify() {
 }
 
 Result<SFNodeList> SDConnectedBrowser::connectedNodes() const {
-    std::vector<MountedVolume> volumes = TRY(MountTable::current()->volumes());
-    std::erase_if(volumes, [](const MountedVolume& volume) {
-        const SplitURL url = splitURL(volume.remountURL);
-        return volume.isOptical || url.host.empty() || url.scheme.empty() || url.scheme == kSFNodeProtocolFile;
-    });
-    // Anybody can announce any name for any host. One that would stand for several servers stands for none.
+    struct ServerVolume {
+        Path path;
+        SplitURL url;
+        std::string host, toldName;
+    };
+    std::vector<ServerVolume> volumes;
     std::map<std::string, std::set<std::string>> hostsOfName;
-    for (const MountedVolume& volume : volumes) {
-        const std::string host = lowerAscii(splitURL(volume.remountURL).host);
-        for (const std::string& name : {serverName(volume, host), host}) hostsOfName[plainName(name)].insert(host);
+    for (const MountedVolume& volume : TRY(MountTable::current()->volumes())) {
+        const SplitURL url = splitURL(volume.remountURL);
+        if (volume.isOptical || url.host.empty() || url.scheme.empty() || url.scheme == kSFNodeProtocolFile) continue;
+        const std::string host = lowerAscii(url.host), toldName = serverName(volume, host);
+        volumes.push_back({volume.path, url, host, toldName});
+        for (const std::string& name : {toldName, host}) hostsOfName[plainName(name)].insert(host);
     }
 
     std::map<std::string, SFNodeRef> nodeForHost;
     SDStatusMonitor::MountPoints mountPoints;
-    for (const MountedVolume& volume : volumes) {
-        const SplitURL url = splitURL(volume.remountURL);
-        const std::string host = lowerAscii(url.host), told = serverName(volume, host),
-                          name = hostsOfName[plainName(told)].size() > 1 ? host : told;
+    for (const auto& [path, url, host, toldName] : volumes) {
+        // Anybody can announce any name for any host. One that would stand for several servers stands for none.
+        const std::string& name = hostsOfName[plainName(toldName)].size() > 1 ? host : toldName;
         const SFNodeRef node = SFNodeCreate(name == host ? copyRemoveTrailingDot(host) : name, name);
         node->hostName = host;
         node->url = createURL({.protocol = url.scheme, .host = host, .port = url.port});
         SFNodeAddKind(*node, kSFNodeKindConnected);
         nodeForHost[host] = node;
-        mountPoints[name].push_back(volume.path);
+        mountPoints[name].push_back(path);
     }
     monitor_->setServerMountPoints(std::move(mountPoints));
     monitor_->setOptDiscMountPoints({});

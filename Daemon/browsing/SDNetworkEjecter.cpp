@@ -51,9 +51,9 @@ std::optional<std::vector<Path>> SDNetworkEjecter::mountPointsOfServer() const {
     if (!volumes) return std::nullopt;
     const std::string host = splitURL(node_->url).host;
     std::vector<Path> mountPoints;
+    if (host.empty() || protocol == kSFNodeProtocolOptDisc) return mountPoints;
     for (const MountedVolume& volume : *volumes)
-        if (!host.empty() && protocol != kSFNodeProtocolOptDisc && !volume.isOptical &&
-            equalIgnoringCase(splitURL(volume.remountURL).host, host))
+        if (!volume.isOptical && equalIgnoringCase(splitURL(volume.remountURL).host, host))
             mountPoints.push_back(volume.path);
     return mountPoints;
 }

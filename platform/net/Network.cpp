@@ -1,5 +1,7 @@
 #include "platform/net/Network.h"
 
+#include <algorithm>
+
 #include "platform/net/SocketNetwork.h"
 #include "platform/queues/Program.h"
 
@@ -24,4 +26,10 @@ std::optional<std::string> Network::interfaceName(unsigned index) const {
     for (const NetworkInterface& interface : interfaces())
         if (interface.index == index) return interface.name;
     return {};
+}
+
+bool Network::reachesOthers() const {
+    return std::ranges::any_of(interfaces(), [](const NetworkInterface& interface) {
+        return interface.name != "lo" && !interface.addresses.empty();
+    });
 }

@@ -59,4 +59,5 @@ public:
     virtual std::vector<NetworkInterface> interfaces() const = 0;  // those that are up
     std::optional<unsigned> interfaceIndex(std::string_view name) const;
     std::optional<std::string> interfaceName(unsigned index) const;
+    bool reachesOthers() const;  // whether any but the loopback interface has an address
 };

@@ -15,12 +15,6 @@ namespace {
 constexpr Duration hintDelay = 5s, searchLimit = 30s;
 constexpr Duration waitForOthers = 2s;  // after the first, which need not be the only one
 
-bool hasNetwork() {
-    return std::ranges::any_of(Network::current()->interfaces(), [](const NetworkInterface& interface) {
-        return interface.name != "lo" && !interface.addresses.empty();
-    });
-}
-
 std::vector<std::string> textsOf(const SFNodeList& nodes) {
     std::vector<std::string> texts;
     for (const SFNodeRef& node : nodes) texts.push_back(deviceText(*node));
@@ -100,7 +94,7 @@ void ReceiverChoice::failWithoutAnswer() const {
 std::string ReceiverChoice::whyNoneIsFound() const {
     if (!Facts().get(facts::beamingAllowed)) return "Managed configuration has switched beaming off.";
     if (const auto meant = name_ ? didYouMean(*name_, seenNames_) : std::nullopt) return "Did you mean " + *meant + "?";
-    return hasNetwork() ? "" : "This device has no network.";
+    return Network::current()->reachesOthers() ? "" : "This device has no network.";
 }
 
 void ReceiverChoice::giveUp() const {

@@ -1,7 +1,5 @@
 #include "Daemon/flicket/receiver/SDFlicketInformation.h"
 
-#include <algorithm>
-
 #include "Daemon/flicket/receiver/SDFlicketPublisher.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/values/Archive.h"
@@ -12,17 +10,13 @@ namespace {
 // network those on the same computer can: POSIX 50.
 Error hiddenUntil(const SDStatusMonitor& monitor) {
     const auto nobodyUntil = [](const std::string& change) { return posixError(posix::hostUnreachable, change); };
-    const auto reachesOthers = [](const NetworkInterface& interface) {
-        return interface.name != "lo" && !interface.addresses.empty();
-    };
     if (!monitor.screenOn()) return nobodyUntil("its screen is on");
     if (!monitor.deviceWasUnlockedOnce()) return nobodyUntil("it has been unlocked");
     const Error& failure = Program::current().shared<PublicationFailure>()->error;
     if (failure.is(discoveryError::domain, discoveryError::notRunning))
         return nobodyUntil("UDP port 5353 can be shared, which Avahi forbids with \"disallow-other-stacks=yes\"");
     if (failure) return nobodyUntil("it can be announced: " + failure.text);
-    const bool hasNetwork = std::ranges::any_of(Network::current()->interfaces(), reachesOthers);
-    return hasNetwork ? Error() : posixError(posix::networkDown, "there is a network");
+    return Network::current()->reachesOthers() ? Error() : posixError(posix::networkDown, "there is a network");
 }
 
 Dictionary currentInformation() {
