@@ -92,7 +92,7 @@ Result<void> AccountRequests::handleInfoResponse(const Result<Dictionary>& respo
         status = certificateStatusIn(info);
         if (status == CertificateStatus::unknown) account_log.error("No certificate status returned by server");
     }
-    handleCertificateStatusUpdate(status);
+    handleCertificateStatusUpdate(status, serialNumber);
 
     const auto record = SFVelmarIDValidationRecord::withDictionary(info);
     if (!record) {
@@ -104,7 +104,7 @@ Result<void> AccountRequests::handleInfoResponse(const Result<Dictionary>& respo
     return {};
 }
 
-void AccountRequests::handleCertificateStatusUpdate(CertificateStatus status) {
+void AccountRequests::handleCertificateStatusUpdate(CertificateStatus status, const std::string& serialNumber) {
     const auto account = state_->account(state_->velmarID);
     if (!account) return account_log.error("### No account for %@, cannot handle certificate status", state_->velmarID);
     if (status == CertificateStatus::issued) return;
@@ -113,8 +113,8 @@ void AccountRequests::handleCertificateStatusUpdate(CertificateStatus status) {
     if (status == CertificateStatus::unknown)
         logUnexpectedEvent(UnexpectedEvent::unknownCertificateStatus, account->altQSID,
                            AccountServerBag().environment());
-    account_log.error("### Certificate status %{public}@, removing current identity", certificateStatusName(status));
-    state_->dbManager->setIdentity({}, state_->velmarID);
+    account_log.error("### Certificate status %{public}@, replacing current identity", certificateStatusName(status));
+    refusedSerialNumber_ = serialNumber;
 }
 
 void AccountRequests::dropInfoRequest() {

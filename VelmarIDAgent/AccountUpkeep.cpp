@@ -80,7 +80,9 @@ void AccountUpkeep::verifyAccount(const SFVelmarIDAccount& account) {
         }
         performKeychainCount();
     }
-    switch (const AccountStep step = nextStep(account)) {
+    AccountStep step = nextStep(account);
+    if (step == AccountStep::none && requests_.serverRefuses(*account.identity)) step = AccountStep::requestIdentity;
+    switch (step) {
         case AccountStep::requestIdentity:
         case AccountStep::requestInfo: return startServerStep(step, account);
         case AccountStep::replaceIdentity: state_->dbManager->setIdentity({}, state_->velmarID); return takeNextStep();
@@ -110,7 +112,11 @@ void AccountUpkeep::handleServerTaskCompletion(AccountStep step, const Error& er
     account_log.error("### Server task failed with error %@", error);
     if (!startsRetry(error.code)) return;
     if (error.code == velmarIDStatus::authenticationRequired) SDVelmarIDClearPNQTokenCache(state_->velmarID);
-    retry_.ensureThrottledRetryTimerStarted(error);
+    if (error.code != velmarIDStatus::notTrusted) return retry_.ensureThrottledRetryTimerStarted(error);
+    // The server has answered, but with what is no good here: one of the clocks may be wrong. So what we have stays,
+    // and the next try asks for something new.
+    state_->dbManager->setCertificateToken({}, {}, state_->velmarID);
+    retry_.ensureThrottledRetryTimerStarted({});
 }
 
 void AccountUpkeep::verifyStateWithDelay(Duration delay) {
@@ -150,7 +156,10 @@ void AccountUpkeep::clearAccount() {
 
 void AccountUpkeep::updateMyInfo() {
     if (state_->velmarID.empty()) return account_log.error("VelmarID is nil, unable to updated my info");
-    if (state_->dbManager) state_->dbManager->setContactInfo({}, {}, state_->velmarID);
+    if (auto account = state_->account(state_->velmarID); account && account->validationRecord) {
+        account->validationRecord->nextCheckDate = now();
+        state_->dbManager->setContactInfo(account->contactInfo, account->validationRecord, state_->velmarID);
+    }
     verifyState();
 }
 

@@ -302,6 +302,45 @@ TEST_F(AgentVerify, ReplacesAnIdentityOnlyForACause) {
     }
 }
 
+TEST_F(AgentVerify, AServerWhoseClockIsWrongTakesNothingAwayThatIsGood) {
+    const auto aWeekLater = [&] {
+        world.engine.setWallTime(world.engine.wallTime().plusSeconds(8 * Date::secondsPerDay));
+        world.advance(1h + 1min);
+    };
+    becomeAllGood();
+    const std::string first = serialNumber();
+    for (const int daysAhead : {400, -400}) {
+        SCOPED_TRACE(daysAhead);
+        home.clock.setAhead(daysAhead * Date::secondsPerDay);
+        aWeekLater();
+        daemon->restart();
+        phone.run([] { *signInAccount(ann, password); });
+        request({{"requestType", "triggerPush"}});
+        takeRequests();
+        world.advance(24h);
+        EXPECT_LT(heard.size(), 40u);
+        EXPECT_EQ(state(), State::allGood);
+        EXPECT_EQ(serialNumber(), first);
+        EXPECT_FALSE(phone.run([&] { return account().validationRecord.value().isInvalid(); }));
+    }
+    home.clock.setAhead(0);
+    aWeekLater();
+    world.advance(24h);
+    const Date start = account().validationRecord.value().validStartDate.value();
+    EXPECT_LT(std::abs(world.engine.wallTime().secondsSince(start)), 2 * Date::secondsPerDay);
+}
+
+TEST_F(AgentVerify, WhoSignsInWithAServerWhoseClockIsWrongHasAnIdentitySoonAfterItIsSetRight) {
+    home.clock.setAhead(365 * Date::secondsPerDay);
+    signIn(ann);
+    world.advance(1h);
+    EXPECT_EQ(state(), State::noIdentity);
+    EXPECT_EQ(count(privateKey), 0u);
+    home.clock.setAhead(0);
+    world.advance(2h);
+    EXPECT_EQ(state(), State::allGood);
+}
+
 TEST_F(AgentVerify, RenewsRecordAndCertificateWhenTheyAreDue) {
     becomeAllGood();
     const std::string first = serialNumber();

@@ -9,7 +9,7 @@ class ThrottledRetry {
 public:
     ThrottledRetry(const AgentState& state, Task retry) : state_(state), retry_(std::move(retry)) {}
 
-    // Without a failure the server has answered, but with what is due again.
+    // Without a failure the server has answered, but with what is due again or not trusted.
     void ensureThrottledRetryTimerStarted(const Error& failure);
     void ensureThrottledRetryTimerStopped();
     bool isScheduled() const { return timer_.has_value(); }

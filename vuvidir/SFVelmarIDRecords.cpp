@@ -65,6 +65,7 @@ Result<SFVelmarIDValidationRecord> SFVelmarIDValidationRecord::withDictionary(co
     auto record = recordFields::decode<SFVelmarIDValidationRecord>(info, answeredFields);
     const Dictionary parsed = TRY(SFVelmarIDParseValidationRecordData(record.data));
     recordFields::decodeInto(record, parsed, signedFields);
+    if (record.isInvalid()) return SFStatusError(velmarIDStatus::notTrusted);
     return record;
 }
 

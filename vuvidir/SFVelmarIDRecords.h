@@ -47,7 +47,7 @@ struct SFVelmarIDValidationRecord {
     std::int64_t suggestedValidDuration = 0;  // seconds; 0: without end
     std::vector<std::string> validatedEmailHashes, validatedPhoneHashes;
 
-    // Fails unless the data in the info is a record that this device trusts.
+    // Fails unless the data in the info is a record that this device trusts and that has not expired.
     static Result<SFVelmarIDValidationRecord> withDictionary(const Dictionary& info);
 
     bool needsUpdate() const;
