@@ -14,5 +14,8 @@ struct AccountAuthority {
     // The one in the keychain of the server's folder, founded at the first call. Its anchor lies in "anchor.pem".
     static Result<AccountAuthority> in(Device& home);
 
+    // Fails when devices whose time is `now` would not trust the server.
+    Result<void> check(Date now) const { return verifyChain(server.chain, anchor, now); }
+
     Bytes validationRecord(const AccountHolder& holder, Date now) const;
 };

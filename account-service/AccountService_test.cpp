@@ -61,4 +61,12 @@ TEST(AccountAuthority, IsFoundedAnewOnlyWhenThatWasCutShort) {
     });
 }
 
+TEST(AccountAuthority, KnowsThatNobodyTrustsWhatAWrongClockHasFounded) {
+    const Date now{1.8e9};
+    constexpr double year = 365 * Date::secondsPerDay;
+    for (const auto& [yearsAhead, trusted] : {std::pair(0, true), {-5, true}, {1, false}, {-40, false}})
+        EXPECT_EQ(AccountAuthority::found(now.plusSeconds(yearsAhead * year)).check(now).error() == Error(), trusted)
+            << yearsAhead;
+}
+
 }  // namespace

@@ -20,9 +20,13 @@ constexpr std::string_view scriptedRequests[] = {
     "createCertificate", "fetchCertificate",        "getMyInfo", "findPerson", "signIn",
     "authenticate",      accountTerms::agreeRequest};
 
-std::vector<std::string> takeOptions(Arguments& arguments, std::string_view name) {
-    std::vector<std::string> values;
-    while (const auto value = takeOption(arguments, name)) values.push_back(*value);
+// Nothing: the option is not given. An empty one is no value, but gives it.
+std::optional<std::vector<std::string>> takeOptions(Arguments& arguments, std::string_view name) {
+    std::optional<std::vector<std::string>> values;
+    while (const auto value = takeOption(arguments, name)) {
+        if (!values) values.emplace();
+        if (!value->empty()) values->push_back(*value);
+    }
     return values;
 }
 
@@ -37,14 +41,17 @@ Result<void> add(Arguments arguments) {
     const auto emails = takeOptions(arguments, "--email"), phones = takeOptions(arguments, "--phone");
     const auto firstName = takeOption(arguments, "--first-name"), lastName = takeOption(arguments, "--last-name");
     const std::string name = TRY(cli::operands(std::move(arguments), 1)).front();
-    AccountHolder holder = TRY(AccountHolder::with(name, emails, phones));
-    holder.firstName = firstName.value_or("");
-    holder.lastName = lastName.value_or("");
+    const AccountDirectory directory(Device::current());
+    const AccountHolder earlier = directory.named(name).value_or(AccountHolder());
+    AccountHolder holder =
+        TRY(AccountHolder::with(name, emails.value_or(earlier.emails), phones.value_or(earlier.phones)));
+    holder.firstName = firstName.value_or(earlier.firstName);
+    holder.lastName = lastName.value_or(earlier.lastName);
 
     const SecureBytes password = TRY(readSecretLine("Password: "));
     if (password.empty()) return posixError(posix::invalidArgument, "an account needs a password");
     TRY(AccountAuthority::in(Device::current()));
-    return AccountDirectory(Device::current()).set(holder, asText(password));
+    return directory.set(holder, asText(password));
 }
 
 Result<void> script(Arguments arguments) {
@@ -70,13 +77,27 @@ void printRequest(const AccountRequest& request, int status) {
     std::fflush(stdout);
 }
 
+// The server serves all the same: perhaps the clock is wrong only now, just after the computer's start.
+void warnOfWrongClock(const AccountAuthority& authority) {
+    const Date now = Device::current().engine.wallTime();
+    if (authority.check(now)) return;
+    const Certificate& certificate = authority.server.certificate();
+    const auto day = [](Date date) { return cli::localTime(date, "%Y-%m-%d"); };
+    cli::printError("No device trusts this server: its certificates hold from " + day(certificate.notBefore()) +
+                    " to " + day(certificate.notAfter()) + ", and today is " + day(now) +
+                    ". If it is, the clock was wrong when the server's folder was made: end the server, delete the "
+                    "folder and add the accounts again.");
+}
+
 Result<void> serve(Arguments arguments) {
     const auto port = TRY(takeNumber(arguments, "--port", usualPort));
     const auto interface = takeOption(arguments, "--interface");
     const AccountServer::Options options{port, interface.value_or(""), printRequest};
     TRY(cli::operands(std::move(arguments), 0));
     TRY(AccountDirectory(Device::current()).check());
-    const auto server = std::make_shared<AccountServer>(TRY(AccountAuthority::in(Device::current())), options);
+    const AccountAuthority authority = TRY(AccountAuthority::in(Device::current()));
+    warnOfWrongClock(authority);
+    const auto server = std::make_shared<AccountServer>(authority, options);
     if (!server->port()) return posixError(posix::addressNotAvailable, "cannot listen on that port and interface");
     Program::current().publish<AccountServer>(server);
     std::printf("Serving on port %d\n", *server->port());
@@ -95,7 +116,7 @@ constexpr std::string_view introduction =
 
 // clang-format off
 constexpr ServerCommand commands[] = {
-    {"add", "FOLDER NAME [--email ADDRESS]... [--phone +NUMBER]... [--first-name TEXT] [--last-name TEXT]", "Makes an account or replaces its details. Its password is a line of standard input.", add},
+    {"add", "FOLDER NAME [--email ADDRESS|\"\"]... [--phone +NUMBER|\"\"]... [--first-name TEXT|\"\"] [--last-name TEXT|\"\"]", "Makes an account, or replaces its password and what else is given; \"\" clears its kind. The password is a line of standard input.", add},
     {"serve", "FOLDER [--port N] [--interface NAME]", "Serves on port 8771 of all interfaces unless told otherwise, and prints a line for each request.", serve},
     {"script", "FOLDER REQUEST [--status N] [--fields JSON] [--wait MILLISECONDS] [--times N]", "Changes the next answers to createCertificate, fetchCertificate, getMyInfo, findPerson, signIn or authenticate.", script},
 };
