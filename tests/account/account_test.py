@@ -66,7 +66,7 @@ class Accounts(unittest.TestCase):
         self.phone.tool("account", "sign-out")
         self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
         self.phone.run("device", "account", "sign-in", BOB, "--now", input=PASSWORD)
-        wait_until_all_good(self.phone, BOB)
+        self.assertEqual(account_of(self.phone)["Account state"], "All Good")
 
         self.server.sign_in(self.phone, ANN)  # which names the same server once more
         self.assertEqual(account_of(self.phone)["Last Velmar ID To Sign Out"], BOB)
@@ -83,6 +83,26 @@ class Accounts(unittest.TestCase):
         wait_for(lambda: refusals() >= 2)
         self.phone.run("device", "account", "sign-in", ANN, input=PASSWORD)
         wait_until_all_good(self.phone, ANN)
+
+    def test_a_new_password_and_a_moved_server_leave_all_else(self):
+        self.server.tool("add", ANN, "--first-name", "Ann", "--email", "ann@work.example")
+        self.server.sign_in(self.phone, ANN)
+        before = account_of(self.phone)
+        self.server.stop()
+        self.server.port = 0
+        self.server.start()
+        self.server.add(ANN)
+        self.server.sign_in(self.phone, ANN)
+        for label in "First Name", "Validated Email Addresses", "Validated Phone Numbers", "Certificate Serial Number":
+            self.assertEqual(account_of(self.phone)[label], before[label])
+        self.assertEqual((before["First Name"], before["Validated Phone Numbers"]), ("Ann", "+15550100001"))
+
+        self.server.tool("add", ANN, "--phone", "")
+        self.server.sign_in(self.phone, ANN)
+        wait_for(lambda: account_of(self.phone)["Validated Phone Numbers"] == "(null)", "the number to go")
+        with AccountServer() as other, self.assertRaisesRegex(AssertionError, "another server; sign out first"):
+            other.add(ANN)
+            other.sign_in(self.phone, ANN)
 
     def test_one_number_is_vouched_for_once_also_when_two_add_it_at_once(self):
         command = [BIN_DIR / "account-server", "add", self.server.folder]

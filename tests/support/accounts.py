@@ -74,8 +74,8 @@ class AccountServer:
         return [json.loads(line) for line in self._process.output().split("\n")[:-1] if line.startswith("{")]
 
     def sign_in(self, device, name, wait=True):
-        device.run("device", "account", "sign-in", name, "--now", "--server", self.url, "--anchor", self.anchor,
-                   input=PASSWORD)
+        device.run("device", "account", "sign-in", name, *(["--now"] if wait else []), "--server", self.url, "--anchor",
+                   self.anchor, input=PASSWORD)
         if wait:
             wait_until_all_good(device, name)
 

@@ -16,19 +16,21 @@
 #include "tools/device/AccountPlugins.h"
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SFCompanionProtocols.h"
+#include "vuvidir/SFVelmarIDRecords.h"
 
 namespace {
 
-using Reply = kondu::Reply<Dictionary, Error>;
+constexpr Duration lookInterval = 200ms, identityLimit = 1min;
 
-Result<Dictionary> askAgent(const std::function<void(SFAccountRequests&, Reply)>& request) {
-    const auto answer = std::make_shared<Result<Dictionary>>(Dictionary());
+template <class T>
+Result<T> askAgent(const std::function<void(SFAccountRequests&, kondu::Reply<T, Error>)>& request) {
+    const auto answer = std::make_shared<Result<T>>(T());
     const Semaphore answered;
     const auto queue = Program::current().makeQueue("account");
     std::optional<SFClient> client;
     queue->sync([&] {
-        request(client.emplace(queue).account(), [answer, answered](Dictionary values, Error error) {
-            *answer = error ? Result<Dictionary>(namingDaemon(error, "conveyd")) : std::move(values);
+        request(client.emplace(queue).account(), [answer, answered](T value, Error error) {
+            *answer = error ? Result<T>(namingDaemon(error, "conveyd")) : std::move(value);
             answered.signal();
         });
     });
@@ -41,9 +43,31 @@ Result<Dictionary> askAgent(const std::function<void(SFAccountRequests&, Reply)>
 // Only saves time: the agent gets there by itself later.
 void hurryAgent(const Path& folder, const std::string& requestType = "triggerVerify") {
     if (!isDeviceRunning(folder)) return;
-    std::ignore = askAgent([&](SFAccountRequests& agent, Reply reply) {
+    std::ignore = askAgent<Dictionary>([&](auto& agent, auto reply) {
         agent.requestWithInfo({{"requestType", requestType}}, std::move(reply));
     });
+}
+
+// The agent gets the identity first and then the record, and answers a request to hurry before either.
+bool hasNewRecord(const std::string& username) {
+    const auto answer = askAgent<Value>([](auto& agent, auto reply) { agent.myAccount(std::move(reply)); });
+    const auto account = unarchive<SFVelmarIDAccount>(answer.valueOr({}));
+    return account && account->velmarID == username && account->validationRecord &&
+           !account->validationRecord->needsUpdate();
+}
+
+Result<void> awaitIdentity(const Path& folder) {
+    if (!isDeviceRunning(folder)) return {};
+    const std::string username = AccountStore().primaryAccount().value_or(Account()).username;
+    const Engine& engine = Device::current().engine;
+    const Instant began = engine.now();
+    for (bool told = false; !hasNewRecord(username); Semaphore().wait(lookInterval)) {
+        const Duration waited = engine.now() - began;
+        if (waited > identityLimit)
+            return cli::refusal("Signed in, but the identity has not come yet; `device log | grep account` says why.");
+        if (waited > silenceMax && !std::exchange(told, true)) printWaiting("the account server");
+    }
+    return {};
 }
 
 // A daemon that is not reached notices a sign-out at its next start.
@@ -73,7 +97,8 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const bool hadServer = account && account->signInDate != 0;
     const AccountServerAddress current = AccountServerBag().server(),
                                server = url ? TRY(AccountServerAddress::checked(*url, *anchor)) : current;
-    if (hadServer && server != current)
+    // One that has moved keeps its anchor.
+    if (hadServer && server.anchorPem != current.anchorPem)
         return posixError(posix::busy, account->username + " is signed in with another server; sign out first");
     if (server.url.empty())
         return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
@@ -86,7 +111,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     // Of the same account as before the agent has a record already, and would ask for another one days later.
     const bool again = hadServer && account->username == name;
     if (again || hurry) hurryAgent(folder, again ? "triggerPush" : "triggerVerify");
-    return {};
+    return hurry ? awaitIdentity(folder) : Result<void>();
 }
 
 Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
@@ -102,7 +127,7 @@ Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
 Result<void> accountShowCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const Dictionary status =
-        TRY(askAgent([](SFAccountRequests& agent, Reply reply) { agent.statusInfo(std::move(reply)); }));
+        TRY(askAgent<Dictionary>([](auto& agent, auto reply) { agent.statusInfo(std::move(reply)); }));
     std::string text(trimmed(status.get("AgentDescription", "")));
     // The agent begins on a new account a little later.
     if (constexpr std::string_view none = "User Not Signed In"; text.ends_with(none) && AccountStore().primaryAccount())
