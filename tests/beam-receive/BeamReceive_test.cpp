@@ -100,7 +100,8 @@ TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {
         return output();
     };
     EXPECT_EQ(said(facts::wifi, false, 10s),
-              "Nobody can see this device now: its radios, its hotspot, its account or its management forbid it.\n");
+              "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. "
+              "`device account show` tells about the account.\n");
     EXPECT_EQ(said(facts::wifi, true, 10s), "This device can be seen again.\n");
     EXPECT_EQ(said(facts::receivingAllowed, false, 1s) + said(facts::receivingAllowed, true, 10s), "");
     daemon->restart();

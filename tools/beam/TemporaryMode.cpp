@@ -61,7 +61,8 @@ void TemporaryMode::sayWhoSees() {
     changed_(inEffect_ == wanted_ ? "This device can be seen again."
              : inEffect_ == kSFOperationDiscoverableModeContactsOnly
                  ? "Only your contacts can see this device now."
-                 : "Nobody can see this device now: its radios, its hotspot, its account or its management forbid it.");
+                 : "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. "
+                   "`device account show` tells about the account.");
 }
 
 void TemporaryMode::answer(const Error& error) {
