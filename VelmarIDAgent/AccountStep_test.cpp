@@ -17,7 +17,7 @@ TEST(AccountStep, FollowsFromWhatTheStoredAccountLacks) {
     TestWorld world;
     TestDevice &phone = world.addDevice("phone"), &tablet = world.addDevice("tablet");
     const TestAccounts accounts(world), strangers(world);
-    world.engine.setWallTime(world.engine.wallTime().plusSeconds(10 * Date::secondsPerDay));
+    world.engine.setWallTime(world.engine.wallTime().plusSeconds(40 * Date::secondsPerDay));
     accounts.signIn(phone, ann);
     strangers.signIn(tablet, ann);
     accounts.giveAnchor(tablet);
@@ -43,7 +43,7 @@ TEST(AccountStep, FollowsFromWhatTheStoredAccountLacks) {
         {"a damaged record", requestInfo, [](Account& account) { account.validationRecord->data.pop_back(); }},
         {"a record of nobody", startOver, [](Account& account) { account.validationRecord->altQSID.clear(); }},
         {"another's record", startOver, [](Account& account) { account.validationRecord->altQSID = "another"; }},
-        {"a certificate that lies ahead", wait, {}, -5},
+        {"a certificate that lies ahead", wait, {}, -35},
     };
     for (const Case& each : cases) {
         SCOPED_TRACE(each.name);

@@ -341,6 +341,12 @@ TEST_F(AgentVerify, WhoSignsInWithAServerWhoseClockIsWrongHasAnIdentitySoonAfter
     EXPECT_EQ(state(), State::allGood);
 }
 
+TEST_F(AgentVerify, AServersClockMayBeAFewWeeksAheadForEver) {
+    home.clock.setAhead(29 * Date::secondsPerDay);
+    becomeAllGood();
+    EXPECT_EQ(state(), State::allGood);
+}
+
 TEST_F(AgentVerify, RenewsRecordAndCertificateWhenTheyAreDue) {
     becomeAllGood();
     const std::string first = serialNumber();

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr double certificateDays = 365;
+constexpr double certificateDays = 365, daysBefore = 30;
 
 }  // namespace
 
@@ -26,7 +26,9 @@ Result<AccountHolder> AccountHolder::with(const std::string& name, const std::ve
 std::string AccountHolder::commonName() const { return std::string(SFVelmarIDCommonNamePrefix) + altQSID; }
 
 CertificateTerms AccountHolder::certificateTerms(Date now) const {
-    return CertificateTerms::lasting(commonName(), now, certificateDays);
+    CertificateTerms terms = CertificateTerms::lasting(commonName(), now, certificateDays);
+    terms.notBefore = now.plusSeconds(-daysBefore * Date::secondsPerDay);
+    return terms;
 }
 
 std::vector<std::string> AccountHolder::phoneDigits() const {

@@ -15,6 +15,7 @@ struct AccountHolder {
                                       const std::vector<std::string>& phones);
 
     std::string commonName() const;
+    // They begin a month early: a server whose clock is ahead may stay so for years.
     CertificateTerms certificateTerms(Date now) const;
     std::vector<std::string> phoneDigits() const;  // the form in which devices hash numbers
 };
