@@ -47,6 +47,7 @@ MessageService::MessageService(Neighbourhood& neighbourhood, std::unique_ptr<eth
       offers_(neighbourhood, *spool_),
       expiry_(neighbourhood.queue, [this] { expire(); }) {
     spool_->recovered = [this] { recovered(); };
+    adoptEarlierStore();
     expire();
     review();
 }
@@ -91,10 +92,17 @@ void MessageService::forget(const DeviceID& device) {
     for (const auto& [serial, letter] : spool_->letters()) {
         if (letter.from == device && (isUnreported(letter) || letter.stage == Stage::reported))
             changes.remove(letter);
-        else if (letter.to == device)
+        else if (letter.to == device && !letter.isUnclaimed)
             end(letter, Outcome::unknownDestination, changes);
     }
     apply(std::move(changes));
+}
+
+std::map<DeviceID, Date> MessageService::latestWaiting() const {
+    std::map<DeviceID, Date> latest;
+    for (const auto& [serial, letter] : spool_->letters())
+        if (letter.stage == Stage::waiting) latest[letter.from] = std::max(latest[letter.from], letter.received);
+    return latest;
 }
 
 void MessageService::resume(Caller& sender, const std::vector<std::string>& keys) {
@@ -192,11 +200,13 @@ bool MessageService::isSenderOnline(const Letter& letter) const {
 std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const {
     if (letter.toAddress.empty()) return {letter};
     std::vector<Letter> copies{letter};
+    const bool isToOneself = neighbourhood_.layout.find(letter.from)->info.hasAddress(letter.toAddress);
     for (const ether::Resident& resident : neighbourhood_.layout.residents) {
         if (!isAddressee(resident, letter)) continue;
         Letter& copy = copies.emplace_back(letter);
         copy.to = resident.info.id;
         copy.owesReport = copy.fireAndForget = false;
+        copy.isUnclaimed = !isToOneself;  // the device that sends has it
         if (copy.uploaded) copy.deadline.reset();
     }
     return copies;
@@ -330,6 +340,7 @@ void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
         accepted.stage = Stage::accepted;
         accepted.deadline.reset();
         Changes changes;
+        if (std::exchange(accepted.isUnclaimed, false)) claim(*letter, changes);
         end(*letter, Outcome::arrived, changes);
         changes.add(std::move(accepted));  // without the payload, which the receiver has
         apply(std::move(changes));
@@ -339,6 +350,19 @@ void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
         receiver.send(messages::Release{stored.from, stored.key});
     else
         receiver.send(messages::Discard{stored.from, stored.key});
+}
+
+// The copies for the person's other devices wait for just those from now on.
+void MessageService::claim(const Letter& had, Changes& changes) const {
+    for (const Letter* copy : spool_->withKey(had.from, had.key)) {
+        if (copy == &had || !copy->isUnclaimed) continue;
+        if (neighbourhood_.directory.wasForgotten(copy->to)) {
+            changes.remove(*copy);
+        } else {
+            changes.replace(*copy);
+            changes.replaced.back().isUnclaimed = false;
+        }
+    }
 }
 
 void MessageService::letGo(const DeviceID& receiver, const std::vector<messages::Release>& releases) {
@@ -365,18 +389,65 @@ void MessageService::forwardToHolders() {
         const ether::Resident* holder = neighbourhood_.layout.holderOf(letter.toAddress);
         return holder && holder->info.id != letter.to;
     };
+    Changes changes;
     for (const Letter* letter : spool_->where(isAstray)) {
-        const std::optional<Bytes> payload = spool_->payloadOf(*letter);
-        Letter forwarded = *letter;
-        forwarded.to = neighbourhood_.layout.holderOf(letter->toAddress)->info.id;
-        Changes changes{.removed = {letter->serial}};
-        if (payload) changes.add(std::move(forwarded), *payload);
-        apply(std::move(changes));
+        changes.replace(*letter);
+        changes.replaced.back().to = neighbourhood_.layout.holderOf(letter->toAddress)->info.id;
     }
+    apply(std::move(changes));
+}
+
+std::map<std::string, std::set<ether::DeviceID>> MessageService::devicesByAddress() const {
+    std::map<std::string, std::set<DeviceID>> devices;
+    for (const ether::Resident& resident : neighbourhood_.layout.residents)
+        for (const std::string& address : resident.info.addresses)
+            devices[ether::plainAddress(address)].insert(resident.info.id);
+    return devices;
+}
+
+// Earlier versions did not store what is unclaimed. Nobody has had what waits for all devices of a person.
+void MessageService::adoptEarlierStore() {
+    const std::string adopted = "unclaimed";
+    if (spool_->remembers(adopted)) return;
+    auto devices = devicesByAddress();
+    const auto isUnclaimed = [&](const Letter& letter) {
+        if (letter.stage != Stage::waiting || letter.to.empty() || letter.toAddress.empty()) return false;
+        return std::ranges::all_of(devices[ether::plainAddress(letter.toAddress)], [&](const DeviceID& device) {
+            const Letter* copy = spool_->find(letter.from, letter.key, device);
+            return copy && copy->stage == Stage::waiting;
+        });
+    };
+    Changes changes{.remembered = adopted};
+    for (const Letter* letter : spool_->where(isUnclaimed)) {
+        changes.replace(*letter);
+        changes.replaced.back().isUnclaimed = true;
+    }
+    apply(std::move(changes));
+}
+
+void MessageService::forwardToNewDevices() {
+    std::map<std::string, std::set<DeviceID>> devices = devicesByAddress();
+    if (devices == devices_) return;
+
+    Changes changes;
+    std::set<std::tuple<DeviceID, std::string, DeviceID>> copied;
+    for (const auto& [serial, letter] : spool_->letters()) {
+        if (!letter.isUnclaimed || letter.topic == qdn::telephoneTopic) continue;
+        const auto person = devices.find(ether::plainAddress(letter.toAddress));
+        if (person == devices.end()) continue;
+        for (const DeviceID& device : person->second) {
+            if (device == letter.from || spool_->find(letter.from, letter.key, device)) continue;
+            if (!copied.emplace(letter.from, letter.key, device).second) continue;
+            changes.copy(letter);
+            changes.copied.back().to = device;
+        }
+    }
+    if (apply(std::move(changes))) devices_ = std::move(devices);
 }
 
 void MessageService::review() {
     forwardToHolders();
+    forwardToNewDevices();
     Changes changes;
     for (const auto& [serial, letter] : spool_->letters())
         if (letter.stage == Stage::waiting) reconsider(letter, changes);

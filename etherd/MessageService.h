@@ -10,10 +10,13 @@ namespace etherd {
 // hands a message to its programs only after the release, and the sender's report is stored with that decision.
 //
 // A message to a person is one letter without a receiver, which is reported once the sender is online, and a copy for
-// each of the person's devices, which from then on waits without a limit. The telephone network carries its messages
-// in the same way, from and to the numbers that the directory has registered.
+// each of the person's devices, which from then on waits without a limit. Until one of them has had it, it also goes to
+// those that become the person's later, and waits for them when all others are forgotten. The telephone network carries
+// its messages in the same way, from and to the numbers that the directory has registered.
 class MessageService final : public Service {
 public:
+    static constexpr ServiceID id = ServiceID::messages;
+
     static Result<std::unique_ptr<Service>> open(Neighbourhood& neighbourhood);
     MessageService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool);
 
@@ -22,6 +25,8 @@ public:
     void caughtUp(Caller&) override { offers_.proceed(); }
     void layoutChanged() override { review(); }
     void forget(const DeviceID& device) override;
+
+    std::map<DeviceID, Date> latestWaiting() const;  // by sender: when etherd received it
 
 private:
     using Letter = ether::Letter;
@@ -44,10 +49,14 @@ private:
 
     void attach(Caller& receiver, const std::vector<ether::messages::Release>& held);
     void judge(Caller& receiver, const ether::messages::Stored& stored);
+    void claim(const Letter& had, Changes& changes) const;
     void letGo(const DeviceID& receiver, const std::vector<ether::messages::Release>& releases);
     void refused(Caller& receiver, const ether::messages::NoRoom& noRoom);
 
+    std::map<std::string, std::set<DeviceID>> devicesByAddress() const;
+    void adoptEarlierStore();
     void forwardToHolders();
+    void forwardToNewDevices();
     void review();
     void reconsider(const Letter& letter, Changes& changes);
     void expire();
@@ -64,6 +73,7 @@ private:
     // all.
     std::map<std::uint64_t, std::map<std::string, Instant>> closed_;
     std::set<std::int64_t> unremoved_;
+    std::map<std::string, std::set<DeviceID>> devices_;  // by address, when all was last forwarded
     Timer expiry_;
 };
 

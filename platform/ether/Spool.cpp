@@ -29,7 +29,7 @@ Bytes storedForm(const Letter& letter) { return binary::encode(recordFields::enc
 
 bool isAnyForPerson(const Spool::Changes& changes) {
     const auto isForPerson = [](const Letter& letter) { return !letter.toAddress.empty(); };
-    return std::ranges::any_of(changes.replaced, isForPerson) ||
+    return std::ranges::any_of(changes.replaced, isForPerson) || std::ranges::any_of(changes.copied, isForPerson) ||
            std::ranges::any_of(changes.added, [&](const auto& added) { return isForPerson(added.first); });
 }
 
@@ -90,6 +90,11 @@ Result<void> Spool::write(const Changes& changes) {
     TRY(run("BEGIN IMMEDIATE", {}));
     for (const auto& [serial, payload] : unwritten_)
         if (!changes.removed.contains(serial)) TRY(insert(letters_.at(serial), payload));
+    std::int64_t serial = lastSerial_;
+    for (const Letter& letter : changes.copied) {
+        TRY(run("INSERT INTO letters VALUES (?, ?)", {++serial, storedForm(letter)}));
+        TRY(run("INSERT INTO payloads SELECT ?, sealed FROM payloads WHERE serial = ?", {serial, letter.serial}));
+    }
     for (const std::int64_t serial : changes.removed) {
         if (unwritten_.contains(serial)) continue;
         TRY(run("DELETE FROM letters WHERE serial = ?", {serial}));
@@ -112,8 +117,8 @@ Result<void> Spool::insert(const Letter& letter, ByteView payload) {
 }
 
 bool Spool::commit(Changes changes, Writing writing) {
-    if (changes.added.empty() && changes.replaced.empty() && changes.removed.empty() && changes.remembered.empty() &&
-        unwritten_.empty())
+    if (changes.added.empty() && changes.replaced.empty() && changes.copied.empty() && changes.removed.empty() &&
+        changes.remembered.empty() && unwritten_.empty())
         return true;
     for (auto& [letter, payload] : changes.added) {
         letter.serial = ++lastSerial_;
@@ -138,6 +143,10 @@ bool Spool::commit(Changes changes, Writing writing) {
     for (const std::int64_t serial : changes.removed) unindex(letters_.extract(serial).mapped());
     for (Letter& letter : changes.replaced) {
         unindex(letters_.at(letter.serial));
+        index(std::move(letter));
+    }
+    for (Letter& letter : changes.copied) {
+        letter.serial = ++lastSerial_;
         index(std::move(letter));
     }
     for (auto& [letter, payload] : changes.added) {

@@ -26,6 +26,7 @@ struct Letter : Envelope {
     bool owesReport = false;
     bool uploaded = false;  // in etherd: the sender has been online since it came
     bool injected = false;
+    bool isUnclaimed = false;  // in etherd: for a person none of whose devices has had it
 
     std::int64_t serial = 0;  // the spool's; higher for a later one
     std::size_t size = 0;     // of the payload
@@ -39,6 +40,7 @@ struct Letter : Envelope {
         field("owes-report", letter.owesReport);
         field("uploaded", letter.uploaded);
         field("injected", letter.injected);
+        field("unclaimed", letter.isUnclaimed);
         field("size", letter.size);
     }
 };
@@ -52,10 +54,11 @@ public:
     struct Changes {
         void add(Letter letter, ByteView payload = {}) { added.emplace_back(std::move(letter), payload); }
         void replace(Letter letter) { replaced.push_back(std::move(letter)); }  // keeps its serial and payload
+        void copy(Letter letter) { copied.push_back(std::move(letter)); }       // one more, with that one's payload
         void remove(const Letter& letter) { removed.insert(letter.serial); }
 
         std::vector<std::pair<Letter, ByteView>> added;
-        std::vector<Letter> replaced;
+        std::vector<Letter> replaced, copied;
         std::set<std::int64_t> removed;
         std::string remembered;  // see remembers()
     };

@@ -75,6 +75,16 @@ TEST_F(Telephone, ANumberMovesOnlyFromADeviceThatDoesNotRun) {
     EXPECT_EQ(bob.take(message), Texts{"third"});
 }
 
+TEST_F(Telephone, WhatWaitsForAForgottenPhoneGoesToTheNumbersNextHolder) {
+    bobsPhone.stop();
+    ASSERT_TRUE(ann.send("hello", {"+15550101"}));
+    EXPECT_EQ(ann.take(report), Texts{"sent"});
+    forget(bobsPhone);
+    TestCorrespondent successor(addPhone("New", "+15550101"), topics);
+    successor.program.start();
+    EXPECT_EQ(successor.take(message), Texts{"hello"});
+}
+
 TEST_F(Telephone, ARefusedClaimWaitsUntilTheHolderGivesTheNumberUp) {
     TestDevice& evesPhone = addPhone("Eve", "+15550101");
     TestCorrespondent claimant(evesPhone, topics);

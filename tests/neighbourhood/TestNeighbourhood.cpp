@@ -117,6 +117,10 @@ void TestNeighbourhood::joinAll() {
     change([](etherd::Directory& directory) { return directory.join({}, {}); });
 }
 
+void TestNeighbourhood::forget(const TestDevice& stopped) {
+    change([&](etherd::Directory& directory) { return directory.forget(idOf(stopped)); });
+}
+
 ether::Layout TestNeighbourhood::layout() const {
     ether::Layout copy;
     ether.inside([&](Neighbourhood& hood) { copy = hood.layout; });

@@ -49,6 +49,7 @@ public:
     void cut(const TestDevice& a, const TestDevice& b, std::optional<ether::ServiceID> only = {});
     void cut(const TestDevice& alone, std::optional<ether::ServiceID> only = {});
     void joinAll();
+    void forget(const TestDevice& stopped);  // as `air forget`
     ether::Layout layout() const;
 
     TestWorld world;
