@@ -98,11 +98,11 @@ void MessageService::forget(const DeviceID& device) {
     apply(std::move(changes));
 }
 
-std::map<DeviceID, Date> MessageService::latestWaiting() const {
-    std::map<DeviceID, Date> latest;
+std::set<DeviceID> MessageService::sendersOfWaiting() const {
+    std::set<DeviceID> senders;
     for (const auto& [serial, letter] : spool_->letters())
-        if (letter.stage == Stage::waiting) latest[letter.from] = std::max(latest[letter.from], letter.received);
-    return latest;
+        if (letter.stage == Stage::waiting) senders.insert(letter.from);
+    return senders;
 }
 
 void MessageService::resume(Caller& sender, const std::vector<std::string>& keys) {

@@ -26,7 +26,7 @@ public:
     void layoutChanged() override { review(); }
     void forget(const DeviceID& device) override;
 
-    std::map<DeviceID, Date> latestWaiting() const;  // by sender: when etherd received it
+    std::set<DeviceID> sendersOfWaiting() const;
 
 private:
     using Letter = ether::Letter;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "etherd/EtherdLog.h"
+#include "etherd/MessageService.h"
 #include "platform/queues/FreeSpace.h"
 
 namespace etherd {
@@ -17,10 +18,15 @@ constexpr sql::Step storageSteps[] = {{R"(
     CREATE TABLE file (url TEXT PRIMARY KEY, owner TEXT NOT NULL, signature BLOB NOT NULL, size INTEGER NOT NULL,
                        keep INTEGER NOT NULL, firstFetched INTEGER) WITHOUT ROWID;
     CREATE INDEX expiring ON file (firstFetched) WHERE keep = 0)"},
-                                      {"CREATE TABLE clock (time INTEGER NOT NULL); INSERT INTO clock VALUES (0)"}};
+                                      {"CREATE TABLE clock (time INTEGER NOT NULL); INSERT INTO clock VALUES (0)"},
+                                      {R"(
+    -- Both in seconds. Only one that has been fetched can be unneeded.
+    ALTER TABLE file ADD COLUMN age INTEGER NOT NULL DEFAULT 0;
+    ALTER TABLE file RENAME COLUMN firstFetched TO unneeded;
+    UPDATE file SET unneeded = 0 WHERE unneeded IS NOT NULL)"}};
 
 constexpr std::string_view storageScheme = "chunkvault://";
-constexpr std::int64_t day = 86400, month = 30 * day;  // in seconds
+constexpr std::int64_t day = 86400, month = 30 * day, year = 365 * day;  // in seconds
 
 }  // namespace
 
@@ -47,17 +53,22 @@ Result<void> StorageService::removeStrays() {
     return {};
 }
 
-// Once a day. When the last time was more than a month ago the clock may be wrong, and nothing goes before the next.
+// Once a day. More than a month, or less than nothing, may be a clock's that was set, and does not count.
 Result<void> StorageService::sweep() {
     std::int64_t last = 0;
     TRY(database_.findsRow("SELECT time FROM clock", {}, [&](const auto& row) { last = row.integer(0); }));
     const std::int64_t passed = now() - last;
     if (passed >= 0 && passed < day) return {};
+    const MessageService* messages = neighbourhood_.service<MessageService>();
+    if (!messages) return {};
     TRY(database_.run("UPDATE clock SET time = ?", {now()}));
-    if (passed > month) return {};
+    if (passed < 0 || passed > month) return {};
 
+    TRY(database_.run("UPDATE file SET age = age + ?1, unneeded = unneeded + ?1", {passed}));
+    for (const DeviceID& sender : messages->sendersOfWaiting())
+        TRY(database_.run("UPDATE file SET unneeded = 0 WHERE owner = ? AND unneeded > 0", {sender}));
     std::vector<std::string> expired;
-    TRY(database_.run("SELECT url FROM file WHERE keep = 0 AND firstFetched <= ?", {now() - month},
+    TRY(database_.run("SELECT url FROM file WHERE keep = 0 AND (unneeded > ? OR age > ?)", {month, year},
                       [&](const sql::Statement& row) -> Result<bool> {
                           expired.push_back(row.text(0));
                           return true;
@@ -155,7 +166,7 @@ Result<void> StorageService::completeIfWhole(Passing& upload) {
     TRY(syncFolder(folder_));
     receipt.signature = upload.digest->finish();
     TRY(database_.run(
-        "INSERT INTO file VALUES (?, ?, ?, ?, ?, NULL)",
+        "INSERT INTO file VALUES (?, ?, ?, ?, ?, NULL, 0)",
         {receipt.url, receipt.owner, receipt.signature, static_cast<std::int64_t>(receipt.size), upload.keep}));
     upload.caller->send(ether::storage::Stored{receipt});
     passing_.erase(upload.caller->number);
@@ -163,6 +174,7 @@ Result<void> StorageService::completeIfWhole(Passing& upload) {
 }
 
 Result<void> StorageService::beginFetch(Caller& caller, const Receipt& receipt) {
+    TRY(sweep());
     TRY(check(receipt));
     Descriptor file = TRY(openFile(fileOf(receipt.url), O_RDONLY));
     return sendPieces(passing_[caller.number] = {&caller, receipt, std::move(file)});
@@ -176,8 +188,8 @@ Result<void> StorageService::sendPieces(Passing& fetch) {
         fetch.caller->send(piece);
     }
     if (fetch.unanswered > 0) return {};
-    TRY(database_.run("UPDATE file SET firstFetched = ? WHERE url = ? AND firstFetched IS NULL",
-                      {now(), fetch.receipt.url}));
+    if (!neighbourhood_.layout.areOwn(fetch.caller->device, fetch.receipt.owner))
+        TRY(database_.run("UPDATE file SET unneeded = 0 WHERE url = ? AND unneeded IS NULL", {fetch.receipt.url}));
     end(*fetch.caller, 0);
     return {};
 }

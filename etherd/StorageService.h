@@ -7,7 +7,8 @@
 namespace etherd {
 
 // Keeps files for devices that are online. A file counts from the moment at which its row is written, which is after it
-// is whole and synced; whatever else lies in the folder is removed at the start.
+// is whole and synced; whatever else lies in the folder is removed at the start. It goes a month after another person
+// has first fetched it, or after the last message of its owner has stopped waiting; and after a year in any case.
 class StorageService final : public Service {
 public:
     static constexpr ServiceID id = ServiceID::storage;

@@ -5,7 +5,9 @@
 
 #include "platform/crypto/Digest.h"
 #include "platform/queues/FreeSpace.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace {
@@ -37,12 +39,13 @@ struct Storage : testing::Test, TestNeighbourhood {
             return Transfer::upload(queue, *openFile(ann.folder / "file", O_RDONLY), keep, handlers);
         });
     }
-    Result<Bytes> fetch(const Receipt& receipt) {
-        TRY(transfer(bob, [&](auto queue, auto handlers) {
-            return Transfer::download(queue, receipt, *openFile(bob.folder / "file", O_WRONLY | O_CREAT | O_TRUNC),
+    Result<Bytes> fetch(const Receipt& receipt) { return fetch(receipt, bob); }
+    Result<Bytes> fetch(const Receipt& receipt, TestDevice& device) {
+        TRY(transfer(device, [&](auto queue, auto handlers) {
+            return Transfer::download(queue, receipt, *openFile(device.folder / "file", O_WRONLY | O_CREAT | O_TRUNC),
                                       handlers);
         }));
-        return readFile(bob.folder / "file");
+        return readFile(device.folder / "file");
     }
     Error remove(TestDevice& device, const Receipt& receipt) {
         return transfer(device, [&](auto queue, auto handlers) { return Transfer::remove(queue, receipt, handlers); })
@@ -111,6 +114,43 @@ TEST_F(Storage, AFileGoesThirtyDaysAfterItsFirstFetchOrWhenItsOwnerRemovesIt) {
     EXPECT_EQ(storedFiles().size(), 3u);
 }
 
+TEST_F(Storage, AFileStaysWhileAMessageOfItsOwnerWaitsAndAYearAtMost) {
+    const auto passDays = [this](int days) {
+        for (; days > 0; days -= 5) {
+            world.advance(5 * 24h);
+            EXPECT_TRUE(upload(small));
+        }
+    };
+    TestDevice &cemsPhone = addDevice("Cem", {.account = "cem@example.com"}),
+               &annsDesk = addDevice("Desk", {.account = "ann@example.com"});
+    ann.setFact(facts::accountName, "ann@example.com");
+    TestCorrespondent sender(ann), cem(cemsPhone);
+    const auto sendWithFile = [&] {
+        const Receipt file = *upload(small);
+        EXPECT_TRUE(sender.send("a photo", {"cem@example.com"}, {}, sender.openTopic));
+        world.settle();
+        EXPECT_TRUE(fetch(file));
+        return file;
+    };
+    cemsPhone.stop();
+    const Receipt photo = sendWithFile(), unfetched = *upload(small);
+    EXPECT_TRUE(fetch(unfetched, annsDesk));
+    passDays(100);
+    cemsPhone.reboot();
+    EXPECT_EQ(cem.take(TestCorrespondent::Event::Kind::message), std::vector<std::string>{"a photo"});
+    passDays(25);
+    EXPECT_TRUE(fetch(photo));
+    passDays(10);
+    EXPECT_TRUE(!fetch(photo) && fetch(unfetched, annsDesk));
+
+    cemsPhone.stop();
+    const Receipt second = sendWithFile();
+    passDays(235);
+    EXPECT_TRUE(!fetch(unfetched) && fetch(second));
+    passDays(135);
+    EXPECT_FALSE(fetch(second));
+}
+
 TEST_F(Storage, NoFileGoesBecauseTheClockIsWrongForHours) {
     const Date right = world.engine.wallTime();
     const Receipt early = *upload(small);
@@ -123,6 +163,8 @@ TEST_F(Storage, NoFileGoesBecauseTheClockIsWrongForHours) {
         world.advance(5h);
         EXPECT_TRUE(upload(small) && fetch(early) && fetch(late)) << days;
         world.engine.setWallTime(right);
+        EXPECT_TRUE(upload(small) && fetch(early) && fetch(late)) << days;
+        world.advance(25h);
         EXPECT_TRUE(upload(small) && fetch(early) && fetch(late)) << days;
     }
 }

@@ -8,6 +8,7 @@
 #include "platform/qdn/Topics.h"
 #include "platform/queues/FreeSpace.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/testing/TestDisk.h"
 #include "tests/conversations/TestConversations.h"
@@ -101,6 +102,20 @@ TEST_F(Attachments, AStorageThatCannotBeReadForAMomentCostsNoFile) {
         world.advance(2min);
         EXPECT_EQ(fileOf(bob, text), "content") << text;
     }
+}
+
+TEST_F(Attachments, WeeksLaterAFileReachesThePhoneThatFollowsALostOne) {
+    bob.stop();
+    for (const char* text : {"1", "2", "3", "4", "5", "6"}) {
+        sendFile(text, "content");
+        world.advance(7 * 24h);
+    }
+    TestDevice& successor = addPhone("Bob's new", "");
+    successor.setFact(facts::accountName, bobsAddress);
+    world.advance(1min);
+    EXPECT_THAT(textsOn(successor), ElementsAre("1", "2", "3", "4", "5", "6"));
+    EXPECT_EQ(fileOf(successor, "1"), "content");
+    EXPECT_EQ(fileOf(annsOther, "1"), "content");
 }
 
 TEST_F(Attachments, AStoppedOrLostFileFailsItsMessageAndNoOther) {
