@@ -187,7 +187,8 @@ class Parleyd(unittest.TestCase):
             watch.wait_for_output(f"{BOB}: second")
             self.assertIn(f"{BOB}: first [2J", watch.output())
             self.assertEqual(messages("list"), f"{BOB} (Quillet, 2 unread)  {BOB}: second\n")
-            guid = re.fullmatch(rf"\S+ \S+  {BOB}: second  \[unread, Quillet, (\S+)\]\n", messages("read", "Bob@Example.com", "--last", 1))[1]
+            self.assertEqual(messages("read", "Bob@Example.com", "--last", 1).count("[unread, "), 2)
+            guid = re.fullmatch(rf"\S+ \S+  {BOB}: second  \[read, Quillet, (\S+)\]\n", messages("read", BOB, "--last", 1))[1]
             self.assertEqual(messages("read", BOB).count("[read, "), 2)
             self.assertEqual(messages("delete", guid, "other", status=1), f"Deleted {guid}.\nThere is no message other.\n")
             watch.wait_for_output(f"Deleted {guid}.")

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <map>
 
 #include "platform/values/Text.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-// Prints the history as it was, and then marks it as read.
+// Prints the end of the history as it was, with all that is unread, and then marks it as read.
 class Reading final : public ListenerCommand {
 public:
     Reading(std::string chat, std::uint32_t last)
@@ -23,14 +24,16 @@ private:
         const auto chats = theChatCalled(chat_, information);
         if (!chats) return end(chats.error().text, cli::failureStatus);
         conversation_ = {.style = chats->front().style};
-        for (const IMDChat& chat : *chats) {
+        std::uint32_t limit = last_;
+        for (const ListedChat& chat : *chats) {
+            if (chat.unreadCount > 0) limit = UINT32_MAX;
             conversation_.ids.push_back(chat.chatIdentifier);
             conversation_.services.push_back(chat.serviceName);
         }
         ask("loadAttachmentsForIDs:style:onServices:chatID:queryID:",
             {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), {}, {}});
         ask("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:",
-            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), last_, {}, {}, {}, {}},
+            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), limit, {}, {}, {}, {}},
             [this] {
                 if (!newest_) end("The history cannot be read; `device log` says why.", cli::failureStatus);
             });
@@ -46,9 +49,11 @@ private:
         if (name != "historyQuery:chatID:services:finishedWithResult:limit:" || !arguments.at(3).as<Array>()) return;
         const std::vector<IMItem> items = CHBCreateIMMessageItemsFromSerializedArray(*arguments.at(3).as<Array>());
         if (items.empty()) return end("There are no messages.", EXIT_SUCCESS);
-        for (const IMItem& item : std::span(items).last(std::min<std::size_t>(items.size(), last_))) {
-            print(itemLine(item));
-            for (const std::string& transfer : item.fileTransferGUIDs)
+        const auto isUnread = [](const IMItem& item) { return item.isMessage() && !item.isFromMe() && !item.timeRead; };
+        const auto lastOnes = items.end() - std::min<std::ptrdiff_t>(std::ssize(items), last_);
+        for (auto item = std::find_if(items.begin(), lastOnes, isUnread); item != items.end(); ++item) {
+            print(itemLine(*item));
+            for (const std::string& transfer : item->fileTransferGUIDs)
                 print("    " + attachments_.try_emplace(transfer, "(not listed)").first->second);
         }
         newest_ = items.back();
