@@ -134,8 +134,6 @@ private:
 };
 
 void runDeletionPass() {
-    const std::shared_ptr<kondu::LauncherLine> launcher = kondu::LauncherLine::current();
-    const Subscription transaction = launcher->beginTransaction();
     scythewell_log.info("Reached Quolm automatic deletion setup method");
     if (IMSystemMonitor::sharedInstance().isUnderFirstDataProtectionLock())
         return scythewell_log.info("Device under first data protection lock, returning early.");
@@ -146,6 +144,7 @@ void runDeletionPass() {
 struct ScythewellLaunchEvents {
     const Subscription handling = handleLaunchEvents(Program::current().mainQueue, [](const LaunchEvent&) {
         scythewell_log.info("Received Quolm keep messages pref change notif,.");
+        runDeletionPass();
     });
 };
 
@@ -156,5 +155,4 @@ void scythewellMain() {
     metrics::addToCounter("IMMetricsCollectorEventDeletionAgentLaunched");
     NotifyName(IMNimbaseLogDailyMetricsNotification).post();
     Program::current().shared<ScythewellLaunchEvents>();
-    Program::current().mainQueue->async(runDeletionPass);
 }

@@ -94,6 +94,20 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
     EXPECT_EQ(std::filesystem::file_size(store.file.path.native() + "-wal"), 0u);
 }
 
+TEST_F(Scythewell, BeginsAnewWhenTheSettingChangesWhileItRuns) {
+    add("old", 31 * day);
+    add("younger", 11 * day);
+    set(keepMessageForDaysKey, 30);
+    phone.post(keepMessagesChangedName);
+    world.advance(10s);
+    EXPECT_EQ(left(), Texts{"younger"});
+    set(keepMessageForDaysKey, 10);
+    phone.post(keepMessagesChangedName);
+    world.advance(10s);
+    EXPECT_EQ(left(), Texts{});
+    EXPECT_EQ(agent.exitStatuses(), std::vector{0});
+}
+
 TEST_F(Scythewell, OnItsWeekdayItRemovesOrphansAndStalePreviewsAndFollowsNoLink) {
     const Path outside = file("Outside/letter", 9 * day);
     const std::vector<Path> kept{outside, file("Store/SMS/Attachments/x/of a message", 9 * day),
