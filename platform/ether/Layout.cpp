@@ -45,7 +45,11 @@ Result<DeviceID> Layout::resolve(std::string_view nameOrID) const {
     if (named.size() == 1) return named.front();
     const std::string quoted = "\"" + std::string(nameOrID) + "\"";
     if (named.empty()) return posixError(posix::noSuchFile, "no device of the neighbourhood is called " + quoted);
-    return posixError(posix::invalidArgument, "several devices are called " + quoted + ": " + join(named, ", "));
+    const auto isStopped = [this](const DeviceID& device) { return !find(device)->running; };
+    const auto stopped = std::ranges::find_if(named, isStopped);
+    return posixError(posix::invalidArgument,
+                      "several devices are called " + quoted + ": " + join(named, ", ") +
+                          (stopped == named.end() ? "" : "; if one is gone, `air forget " + *stopped + "` removes it"));
 }
 
 Uuid Layout::bluetoothIDOf(const DeviceID& device) const {

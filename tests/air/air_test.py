@@ -160,6 +160,7 @@ class Tool(Neighbours):
             self.assertIn(words, self.refusal("air", *command))
         other.stop()
         self.wait_for_list("tablet stopped")
+        self.assertIn(f"if one is gone, `air forget {identifier}` removes it", self.refusal("air", "cut", "Twin"))
         self.air("forget", identifier)
         self.assertEqual(self.air("list"), "Twin   phone   running   signed in as kim@example.com\n")
 
