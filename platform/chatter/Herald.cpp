@@ -53,11 +53,10 @@ void Herald::deleted(const std::vector<std::string>& guids, const std::vector<st
                      Value());
 }
 
-void Herald::groupChanged(const IMItem& change, const IMDChat& chat) {
-    updated(change, chat);
-    if (change.itemType == IMItem::Type::renaming)
+void Herald::groupChanged(const IMDChat& before, const IMDChat& chat) {
+    if (chat.displayName != before.displayName)
         listeners().send("chat:displayNameUpdated:", chat.guid, chat.displayName);
-    else
+    if (chat.participants != before.participants || chat.hasLeft() != before.hasLeft())
         listeners().send("groupParticipantsUpdatedForChat:", chat.guid);
 }
 

@@ -19,7 +19,7 @@ public:
     void updated(const IMItem& item, const IMDChat& chat);
     void updated(const std::vector<IMItem>& items, const IMDChat& chat);
     void deleted(const std::vector<std::string>& guids, const std::vector<std::string>& chatGUIDs);
-    void groupChanged(const IMItem& change, const IMDChat& chat);
+    void groupChanged(const IMDChat& before, const IMDChat& chat);  // if it has
     void joined(const IMDChat& chat);
     void removed(const IMDChat& chat);
 

@@ -17,17 +17,12 @@
 namespace {
 
 constexpr const char *annsChatWithBob = "Quillet/45/bob@example.com", *lunch = "Quillet/43/chatLunch";
-constexpr const char* carlsAddress = "carl@example.com";
 
 IMItem lastItemIn(const std::vector<Array>& told) {
     return told.empty() ? IMItem() : unarchive<IMItem>(told.back().back()).value_or(IMItem());
 }
 
 struct Sessions : testing::Test, TestConversations {
-    void changeGroup(TestDevice& device, const std::string& request, Array leading = {}) {
-        leading.insert(leading.end(), {Value(), "chatLunch", groupChatStyle, accountOf(device)});
-        EXPECT_FALSE(app(device).request(request + ":identifier:style:account:", leading).error);
-    }
     static void renameTable(const TestDevice& device, const char* from, const char* to) {
         *Chatterstore(device.device).file.run(formatText("ALTER TABLE %s RENAME TO %s", from, to));
     }
@@ -287,77 +282,6 @@ TEST_F(Sessions, AnAnswerComesFromTheAddressThatWasWrittenTo) {
     EXPECT_EQ(stored(annsOther, "without Wi-Fi"), IMItem());
 }
 
-TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
-    TestDevice &carl = addPhone("Carl", carlsAddress), &dora = addPhone("Dora", "dora@example.com");
-    const Dictionary doraInfo{{"ID", "dora@example.com"}};
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "all");
-    app(bob).request("chat:updateDisplayName:", {lunch, "Lunch"});
-    EXPECT_EQ(app(bob).take("chat:displayNameUpdated:").size(), 1u);
-    changeGroup(bob, "invitePersonInfo:withMessage:toChatID", {doraInfo, archive(IMItem{.guid = "hi", .text = "hi"})});
-    changeGroup(carl, "leaveChatID");
-    say(dora, "chatLunch", "without Carl");
-    say(carl, "chatLunch", "too late");
-    EXPECT_EQ(chatOn(dora, lunch).displayName, "Lunch");
-    EXPECT_EQ(chatOn(annsOther, lunch).participants, (Texts{bobsAddress, "dora@example.com"}));
-
-    changeGroup(ann, "removePersonInfo:chatID", {doraInfo});
-    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", carlsAddress}}, {}});
-    say(carl, "chatLunch", "back");
-    EXPECT_TRUE(chatOn(dora, lunch).hasLeft());
-    EXPECT_EQ(textsOn(dora), (Texts{"hi", "without Carl"}));
-    EXPECT_EQ(textsOn(carl), (Texts{"all", "hi", "back"}));
-    EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
-}
-
-TEST_F(Sessions, WhoChangesHisAddressGetsTheAnswersInHisGroups) {
-    TestDevice& carl = addPhone("Carl", carlsAddress);
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "all");
-    ann.setFact(facts::lockState, facts::bagLocked);
-    ann.reboot();
-    bob.setFact(facts::accountName, "rob@example.com");
-    say(bob, "chatLunch", "from my new address");
-    say(carl, "chatLunch", "Carl's answer");
-    ann.setFact(facts::lockState, facts::bagUnlocked);
-    world.advance(5s);
-    say(ann, "chatLunch", "Ann's answer");
-    EXPECT_EQ(textsOn(bob), (Texts{"all", "from my new address", "Carl's answer", "Ann's answer"}));
-}
-
-TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {
-    join(ann, "chatLunch", {bobsAddress});
-    say(ann, "chatLunch", "1");
-    world.advance(1s);
-    bob.setFact(facts::wifi, false);
-    world.advance(1s);
-    app(ann).request("chat:updateDisplayName:", {lunch, "Earlier"});
-    world.advance(1s);
-    app(bob).request("chat:updateDisplayName:", {lunch, "Later"});
-    bob.setFact(facts::wifi, true);
-    world.advance(1min);
-    for (const TestDevice* device : {&ann, &annsOther, &bob})
-        EXPECT_EQ(chatOn(*device, lunch).displayName, "Later") << device->name;
-}
-
-TEST_F(Sessions, AMemberWhoHasSignedOutIsLeftOutAndSilencesNoOther) {
-    TestDevice& carl = addPhone("Carl", carlsAddress);
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "all");
-    carl.setFact(facts::accountName, "");
-    say(ann, "chatLunch", "but Carl");
-    EXPECT_TRUE(stored(ann, "but Carl").isSent());
-    EXPECT_EQ(textsIn(chatOn(ann, lunch).properties.at(chatPropertyLeftOut)), Texts{carlsAddress});
-
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
-    say(bob, "chatLunch", "without Carl");
-    say(ann, "chatLunch", "too");
-    for (const TestDevice* device : {&annsOther, &bob})
-        EXPECT_EQ(textsOn(*device), (Texts{"all", "but Carl", "without Carl", "too"}));
-    for (const IMItem& item : itemsOn(ann)) EXPECT_EQ(item.error, SendError::none) << item.guid;
-    EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyLeftOut));
-}
-
 TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
     for (const char* text : {"one", "two"}) say(ann, bobsAddress, text);
     app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"one"}, {}});
@@ -386,14 +310,6 @@ TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
     setDiskFull(ann, true);
     app(ann).request("removeChat:", {annsChatWithBob});
     EXPECT_EQ(textsOn(annsOther), Texts{"kept"}) << "what could not be deleted here stays there";
-}
-
-TEST_F(Sessions, ANotificationTellsWhomAnAnswerInAGroupReaches) {
-    addPhone("Carl", carlsAddress);
-    join(ann, "chatOfThree", {bobsAddress, carlsAddress});
-    say(ann, "chatOfThree", "hello");
-    EXPECT_EQ(screenOf(bob).notifications()[0].get("subtitle", ""),
-              formatText("with %s, %s", carlsAddress, annsAddress));
 }
 
 TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
@@ -603,13 +519,11 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
         ASSERT_TRUE(eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
         world.settle();
     };
-    const Letter::Group group{"chatLunch", "id", "Mine", {"eve@example.com", annsAddress}};
     using enum Letter::Kind;
     forge({.kind = receipt, .item = {{"GUID", "hers"}}, .receipt = Receipt::read});
     forge({.kind = receipt, .item = {{"GUID", "ours"}}, .receipt = Receipt::saved});
     forge({.kind = deletion, .time = INT64_MAX, .command = {{"message", Array{"hers"}}}});
     forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
-    forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode(), group});
     forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
     forge({item, IMItem{.guid = "c\n"}.encode()});
     forge({item, IMItem{.guid = "d"}.encode()}, TestCorrespondent::destinationOf(ann));

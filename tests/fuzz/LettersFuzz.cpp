@@ -10,6 +10,11 @@ namespace {
 void readLetter(const Dictionary& fields) {
     const Letter letter = recordFields::decode<Letter>(fields);
     if (const auto item = IMItem::decode(letter.item)) {
+        if (const auto view = letter.group ? viewIn(*letter.group, "e", *item) : std::nullopt) {
+            GroupView learnt;
+            learnt.learn(*view);
+            CHECK(!learnt.learn(*view) && learnt.members().size() <= groupMembersMax);
+        }
         static_cast<void>(item->description());
         if (const auto content = contentOf(*item)) {
             CHECK(isProperName(content->guid) && isUtf8(content->text) && contentOf(*content) == content);
@@ -29,7 +34,7 @@ const Letter example{
     .kind = Letter::Kind::item,
     .item =
         IMItem{.guid = "a", .text = "b", .body = {Dictionary{{"text", "b"}}}, .association = {{"length", 1}}}.encode(),
-    .group = Letter::Group{"a", "b", "c", {"d"}},
+    .group = Letter::Group{"a", "b", "c", {"d"}, GroupView{{{"d", 1}, {"e", 2, true}}, "c", 3}},
     .command = {{"message", Array{"a"}}},
     .parcels = {{.guid = "a",
                  .name = "b.png",

@@ -1,22 +1,24 @@
 #pragma once
 
-#include "platform/chatter/IMDChat.h"
+#include "platform/chatter/GroupView.h"
 #include "platform/chatter/transfers/Parcel.h"
 
 // What goes from one device's session to another's. Who sent it is not in it: the neighbourhood says so.
 struct Letter {
-    enum class Kind : std::uint8_t { none, item, receipt, deletion };
+    enum class Kind : std::uint8_t { none, item, receipt, deletion, group };
 
-    // A group as the sender sees it.
+    // A group as the sender sees it. A program without a view knows no dates, and reads only what stands before it.
     struct Group {
         std::string identifier, groupID, displayName;
         std::vector<std::string> members;  // the sender too
+        std::optional<GroupView> view;
 
         static void fields(auto& group, auto field) {
             field("identifier", group.identifier);
             field("groupID", group.groupID);
             field("displayName", group.displayName);
             field("members", group.members);
+            field("view", group.view);
         }
     };
 
@@ -49,3 +51,7 @@ std::optional<IMItem> contentOf(const IMItem& item);
 // A GUID, an address or a room name: short, and with nothing in it that a terminal would obey.
 bool isProperName(std::string_view name);
 bool isProperDisplayName(std::string_view name);
+
+Letter::Group groupLetter(const IMDChat& chat, const std::string& author);
+// As its author sees it, after his item. Nothing for one that is out of bounds.
+std::optional<GroupView> viewIn(const Letter::Group& group, const std::string& author, const IMItem& item);

@@ -108,24 +108,31 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
     submit(std::move(*content), chat);
 }
 
-void MessageSession::submit(IMItem item, IMDChat chat) {
+bool MessageSession::submit(IMItem item, IMDChat chat) {
     chat.accountID = item.accountID = account.accountID;
-    chat.lastAddressedHandle = ownAddressIn(chat);
+    const std::string ownAddress = ownAddressIn(chat);
+    if (chat.isGroup()) {  // who writes in it under a new address has that one there too
+        GroupView view = GroupView::of(chat);
+        view.learn(GroupView::Person{ownAddress});
+        view.storeIn(chat, ownAddress, [this](std::string_view address) { return isOwnAddress(address); });
+    }
+    chat.lastAddressedHandle = ownAddress;
     item.service = service();
     item.senderLogin = senderLoginFor(chat.lastAddressedHandle);
     item.handle = chat.isGroup() ? "" : chat.chatIdentifier;
     item.flags |= messageFlag::finished | messageFlag::fromMe;
     item.time = hub_.currentServerTime();
 
-    if (const Result<void> held = hub_.unsent.hold(); !held) return refuse(item, chat, held.error().description());
-    const Result<IMItem> stored = hub_.store.messages.addNewItem(item, chat);
-    if (!stored) return refuse(item, chat, "it cannot be stored");
-
-    // A new name is told by the request that gave it.
-    const bool changesMembers = !stored->isMessage() && stored->itemType != IMItem::Type::renaming;
-    changesMembers ? hub_.herald.groupChanged(*stored, chat) : hub_.herald.updated(*stored, chat);
+    const Result<void> held = hub_.unsent.hold();
+    const Result<IMItem> stored = held ? hub_.store.messages.addNewItem(item, chat) : held.error();
+    if (!stored) {
+        refuse(item, chat, stored.error().description());
+        return false;
+    }
+    hub_.herald.updated(*stored, chat);
     if (hub_.handled) hub_.handled(*stored, chat);
     outbox_.add(*stored, chat);
+    return true;
 }
 
 void MessageSession::refuse(IMItem item, const IMDChat& chat, std::string_view why, SendError error) {

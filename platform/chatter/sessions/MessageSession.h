@@ -29,7 +29,7 @@ protected:
     std::string ownAddressIn(const IMDChat& chat) const;
 
     // Commits the item, which is the user's, with the chat, and sends it; else tells that it has failed.
-    void submit(IMItem item, IMDChat chat);
+    bool submit(IMItem item, IMDChat chat);
     // Commits what a peer has sent to the chat, or a copy of what the user has. It is no younger than when the
     // neighbourhood took it, whatever the sender's clock has shown.
     Result<void> admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels, Date takenAt);

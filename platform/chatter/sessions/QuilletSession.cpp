@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr Duration informingDelay = 200ms;  // whoever was away long first hears all
+
 // Changes the message as the receipt says, and answers all that have changed.
 Result<std::vector<IMItem>> applyReceipt(IMDMessageStore& messages, Receipt receipt, const IMItem& message,
                                          const IMDChat& chat, MessageTime time, bool provesSent) {
@@ -38,7 +40,9 @@ Letter receiptLetter(Receipt receipt, const std::string& guid, MessageTime time)
 }  // namespace
 
 QuilletSession::QuilletSession(Chatterhub& hub, IMDAccount& account)
-    : MessageSession(hub, account, qdn::quilletTopic), catchingUp_(hub.program.mainQueue, [this] { catchUp(); }) {
+    : MessageSession(hub, account, qdn::quilletTopic),
+      catchingUp_(hub.program.mainQueue, [this] { catchUp(); }),
+      informing_(hub.program.mainQueue, [this] { inform(); }) {
     for (const auto& row : {std::pair("sendReadReceiptForMessage:toChatID:identifier:style:", Receipt::read),
                             std::pair("sendPlayedReceiptForMessage:toChatID:identifier:style:", Receipt::played),
                             std::pair("sendSavedReceiptForMessage:toChatID:identifier:style:", Receipt::saved)})
@@ -84,10 +88,17 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
     std::optional<IMDChat> chat = existingChat(identifier, style);
     if (content && chat && chat->isGroup() && !chat->hasLeft()) {
         const IMDChat before = *chat;
-        content->flags |= messageFlag::fromMe;
-        applyGroupChange(*content, *chat, [this](std::string_view address) { return isOwnAddress(address); });
-        if (*chat != before || change.itemType == IMItem::Type::renaming) {
-            submit(std::move(*content), std::move(*chat));
+        const std::string ownAddress = ownAddressIn(*chat);
+        GroupView view = GroupView::of(*chat);
+        view.learn(GroupView::Person{ownAddress});
+        const bool isLeaving = change.itemType == IMItem::Type::leaving;  // under each address that he has there
+        for (const std::string& member : view.members())
+            if (isLeaving ? isOwnAddress(member) : member == ownAddress)
+                view.follow(*content, member, hub_.currentServerTime());
+        view.storeIn(*chat, ownAddress, [this](std::string_view address) { return isOwnAddress(address); });
+        const bool changesMembers = chat->participants != before.participants || chat->hasLeft();
+        if ((changesMembers || change.itemType == IMItem::Type::renaming) && submit(std::move(*content), *chat)) {
+            hub_.herald.groupChanged(before, *chat);
             return true;
         }
     }
@@ -117,11 +128,7 @@ Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, c
     const bool isCopy = posting.address == sharedAddress();
 
     Letter letter{.kind = Letter::Kind::item, .item = content->encode(), .parcels = parcels};
-    if (chat.isGroup()) {
-        letter.group = Letter::Group{chat.chatIdentifier, chat.groupID,
-                                     isProperDisplayName(chat.displayName) ? chat.displayName : "", chat.participants};
-        letter.group->members.push_back(from);
-    }
+    if (chat.isGroup()) letter.group = groupLetter(chat, from);
     if (isCopy) std::tie(letter.to, letter.from) = std::tie(chat.chatIdentifier, from);
     return post(recordFields::encode(letter), posting.address, isCopy ? posting.address : from,
                 {{QDNSendMessageOptionIdentifierKey, posting.identifier()},
@@ -157,6 +164,7 @@ Result<void> QuilletSession::take(const Incoming& incoming) {
     auto letter = recordFields::decode<Letter>(incoming.message);
     letter.time = std::min(letter.time, nanoseconds(incoming.takenAt));
     if (letter.kind == Letter::Kind::item) return takeItem(letter, incoming);
+    if (letter.kind == Letter::Kind::group && letter.group) return takeView(letter, incoming);
     if (const std::string guid = letter.item.get("GUID", ""); letter.kind == Letter::Kind::receipt &&
                                                               letter.receipt > Receipt::delivered &&
                                                               letter.receipt <= Receipt::saved && isProperName(guid))
@@ -200,7 +208,12 @@ void QuilletSession::loginStatusChanged() {
     MessageSession::loginStatusChanged();
 }
 
-std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, const Incoming& incoming) const {
+std::string QuilletSession::authorOf(const Letter& letter, const Incoming& incoming) const {
+    return isOwnAddress(incoming.from) ? letter.from : incoming.from;
+}
+
+std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, const Incoming& incoming,
+                                                        const IMItem& item) const {
     const bool isCopy = isOwnAddress(incoming.from);
     const std::string identifier = letter.group ? letter.group->identifier : isCopy ? letter.to : incoming.from;
     const std::string ownAddress = isCopy ? letter.from : incoming.to;
@@ -209,32 +222,66 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
     chat.hasHadSuccessfulQuery = true;
     if (!letter.group) return chat;
 
-    const Letter::Group& group = *letter.group;
-    if ((!group.groupID.empty() && !isProperName(group.groupID)) || !isProperDisplayName(group.displayName) ||
-        group.members.size() > groupMembersMax || !std::ranges::all_of(group.members, isProperName))
-        return std::nullopt;
-    chat.groupID = group.groupID;
-    chat.displayName = group.displayName;
-    const std::vector<std::string> own = addresses();
-    for (const std::string& named : group.members)
-        if (const std::string member = plainHandle(named);
-            member != ownAddress && !std::ranges::count(own, member) && !chat.hasParticipant(member))
-            chat.participants.push_back(member);
-    const bool hasRoomForUser = chat.participants.size() < groupMembersMax;
-    return hasRoomForUser && (isCopy || chat.hasParticipant(incoming.from)) ? std::optional(chat) : std::nullopt;
+    const std::optional<GroupView> view = viewIn(*letter.group, authorOf(letter, incoming), item);
+    if (!view || (!letter.group->groupID.empty() && !isProperName(letter.group->groupID))) return std::nullopt;
+    chat.groupID = letter.group->groupID;
+    view->storeIn(chat, ownAddress, [this](std::string_view address) { return isOwnAddress(address); });
+    return chat;
+}
+
+// Of what the two views say together, whoever has heard only one of them lacks something.
+void QuilletSession::noteWhoLacksNews(const IMDChat& known, const IMDChat& seenBySender, const Letter& letter,
+                                      const std::string& author) {
+    const GroupView ours = GroupView::of(known), theirs = GroupView::of(seenBySender);
+    GroupView all = ours, lacking = theirs;
+    const bool hasBroughtNews = all.learn(theirs);
+    if (!lacking.learn(all)) return;
+    for (const auto& [address, date, hasGone] : all.people) {
+        const bool hasHeardBoth = ours.has(address) && theirs.has(address);
+        const bool lacksNews = address == author
+                                   ? letter.group->view && (!hasGone || theirs.has(address))
+                                   : hasBroughtNews && !hasGone && !hasHeardBoth && !isOwnAddress(address);
+        if (lacksNews) uninformed_.emplace(known.guid, address);
+    }
+    if (!uninformed_.empty() && !informing_.armed()) informing_.arm(informingDelay);
+}
+
+void QuilletSession::inform() {
+    for (const auto& [chatGUID, address] : std::exchange(uninformed_, {})) {
+        const std::optional<IMDChat> chat = hub_.chats.existingChatWithGUID(chatGUID);
+        if (!chat) continue;
+        const std::string from = ownAddressIn(*chat);
+        const Letter letter{.kind = Letter::Kind::group, .group = groupLetter(*chat, from), .from = from};
+        isOwnAddress(address) ? postToOwnDevices(letter) : void(post(recordFields::encode(letter), address, from));
+    }
+}
+
+Result<void> QuilletSession::takeView(const Letter& letter, const Incoming& incoming) {
+    const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming, {});
+    if (!chat) return dropAsMalformed(incoming);
+    const std::optional<IMDChat> known = TRY(hub_.store.chats.chatWithGUID(chat->guid));
+    TRY(hub_.intake.learn(*chat));
+    if (known) noteWhoLacksNews(*known, *chat, letter, authorOf(letter, incoming));
+    return {};
 }
 
 Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& incoming) {
     std::optional<IMItem> content = contentOf(*IMItem::decode(letter.item));
-    const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming);
-    if (!content || !chat || !areProper(letter.parcels)) return dropAsMalformed(incoming);
+    if (!content || !areProper(letter.parcels)) return dropAsMalformed(incoming);
+    content->time = std::min(content->time, nanoseconds(incoming.takenAt));
+    const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming, *content);
+    if (!chat) return dropAsMalformed(incoming);
     if (isOwnAddress(incoming.from)) {
         content->flags |= messageFlag::fromMe | messageFlag::sent | messageFlag::fromOtherDevice;
         content->handle = chat->isGroup() ? "" : chat->chatIdentifier;
     } else {
         content->handle = incoming.from;
     }
-    return admit(std::move(*content), *chat, letter.parcels, incoming.takenAt);
+    const std::optional<IMDChat> known =
+        chat->isGroup() ? TRY(hub_.store.chats.chatWithGUID(chat->guid)) : std::nullopt;
+    TRY(admit(std::move(*content), *chat, letter.parcels, incoming.takenAt));
+    if (known) noteWhoLacksNews(*known, *chat, letter, authorOf(letter, incoming));
+    return {};
 }
 
 Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& guid, const std::string& from,

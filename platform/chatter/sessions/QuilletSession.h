@@ -34,10 +34,18 @@ private:
     Result<void> followDeferred();
     void catchUp();  // with what was deferred, again and again until that has worked
     Result<void> takeItem(const Letter& letter, const Incoming& incoming);
-    std::optional<IMDChat> chatSeenBySender(const Letter& letter, const Incoming& incoming) const;
+    Result<void> takeView(const Letter& letter, const Incoming& incoming);
+    std::optional<IMDChat> chatSeenBySender(const Letter& letter, const Incoming& incoming, const IMItem& item) const;
+    std::string authorOf(const Letter& letter, const Incoming& incoming) const;
+    // They are informed a moment later, so that they write to the right people.
+    void noteWhoLacksNews(const IMDChat& known, const IMDChat& seenBySender, const Letter& letter,
+                          const std::string& author);
+    void inform();
     Result<void> takeReceipt(Receipt receipt, const std::string& guid, const std::string& from, MessageTime time);
     void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
                                      const QDNMessageContext&) override;
 
     Backoff catchingUp_;
+    std::set<std::pair<std::string, std::string>> uninformed_;  // the GUIDs of chats, each with an address
+    Timer informing_;
 };

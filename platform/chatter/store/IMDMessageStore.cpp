@@ -266,12 +266,6 @@ Result<std::optional<IMItem>> IMDMessageStore::lastMessageOf(const IMDChat& chat
     return firstOf(TRY(itemsFrom(last, {chat.guid})));
 }
 
-// Of two names that were given at once, all members choose the same.
-Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& renaming) {
-    return TRY(file_.integer("SELECT count(*) FROM " + inChat + " AND m.itemType = 4 AND (j.date, m.GUID) > (?, ?)",
-                             {group.guid, renaming.time, renaming.guid})) != 0;
-}
-
 Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,
                                                   MessageTime readDate, FromMe fromMe) {
     // Of the user's own only what has arrived; of what another device has sent that isn't known here.

@@ -54,7 +54,6 @@ public:
                                    const std::string& fallbackGUID);
     Result<std::vector<std::string>> frequentRepliesIn(const Conversation& conversation, std::uint64_t limit);
     Result<std::optional<IMItem>> lastMessageOf(const IMDChat& chat);
-    Result<bool> hasLaterName(const IMDChat& group, const IMItem& renaming);
 
     // Marks the others' messages, or what the user has sent, up to and with that one. Answers those that were unread.
     enum class FromMe { no, yes };

@@ -1,9 +1,9 @@
 #include "platform/chatter/store/ProtectionMerge.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 
-#include "platform/chatter/Intake.h"
+#include "platform/chatter/GroupView.h"
 #include "platform/chatter/store/Chatterstore.h"
 
 namespace {
@@ -48,14 +48,11 @@ private:
     // Of a chat that the real store knows, the second file has only a sender's view.
     Result<void> moveChat(const IMDChat& chat) {
         std::optional<IMDChat> known = TRY(to_.chats.chatWithGUID(chat.guid));
-        if (!known) {
-            newChats_.insert(chat.guid);
-            return to_.chats.storeChat(chat).error();
-        }
-        if (!chat.accountID.empty()) known->accountID = chat.accountID;
-        if (!chat.lastAddressedHandle.empty()) known->lastAddressedHandle = chat.lastAddressedHandle;
-        known->isFiltered |= chat.isFiltered && !chat.isGroup();
-        return to_.chats.storeChat(*known).error();
+        if (!known) return to_.chats.storeChat(chat).error();
+        IMDChat& after = known_.emplace(chat.guid, std::pair(*known, *known)).first->second.second;
+        learnView(after, chat, [](std::string_view) { return false; });
+        after.isFiltered |= chat.isFiltered && !chat.isGroup();
+        return to_.chats.storeChat(after).error();
     }
 
     Result<void> moveItem(const IMItem& item) {
@@ -66,20 +63,14 @@ private:
             return dropFilesOf(item);
         }
         for (const IMDChat& chat : chats)
-            if (!newChats_.contains(chat.guid) && !TRY(applyIn(chat, item))) return {};
+            if (const auto known = known_.find(chat.guid);
+                known != known_.end() && !isForUser(item, known->second.first, known->second.second))
+                return dropFilesOf(item);
 
         for (const std::string& transfer : item.fileTransferGUIDs) TRY(moveAttachment(transfer));
         const IMItem stored = TRY(to_.messages.storeItem(item));
         for (const IMDChat& chat : chats) TRY(to_.messages.addItem(stored, chat));
         return {};
-    }
-
-    Result<bool> applyIn(const IMDChat& seenBySender, const IMItem& item) {
-        IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value();
-        const auto isOwn = [&](std::string_view address) { return address == chat.lastAddressedHandle; };
-        if (!TRY(applyArrived(item, seenBySender, chat, to_.messages, isOwn))) return false;
-        TRY(to_.chats.storeChat(chat));
-        return true;
     }
 
     Result<void> moveAttachment(const std::string& guid) {
@@ -100,7 +91,7 @@ private:
     }
 
     Chatterstore &from_, &to_;
-    std::set<std::string> newChats_;
+    std::map<std::string, std::pair<IMDChat, IMDChat>> known_;  // by GUID: before and after the move
 };
 
 Result<void> moveRowsAndMark(const Device& device) {

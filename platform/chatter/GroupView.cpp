@@ -1,0 +1,123 @@
+#include "platform/chatter/GroupView.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr const char* chatPropertyView = "view";
+
+auto ageOf(const GroupView::Person& person) { return std::pair(person.date, person.hasGone); }
+
+}  // namespace
+
+GroupView GroupView::of(const IMDChat& chat) {
+    if (const auto* stored = chat.properties.find<Dictionary>(chatPropertyView))
+        return recordFields::decode<GroupView>(*stored);
+    GroupView view{.name = chat.displayName};
+    for (const std::string& participant : chat.participants) view.people.push_back({participant});
+    if (!chat.lastAddressedHandle.empty()) view.people.push_back({chat.lastAddressedHandle, 0, chat.hasLeft()});
+    return view;
+}
+
+// An address that the user has given up stays among the members, but not here among the others.
+void GroupView::storeIn(IMDChat& chat, const std::string& ownAddress, const IsOwnAddress& isOwn) const {
+    const GroupView before = of(chat);
+    bool isIn = false, hasGone = false;
+    for (const Person& person : people) {
+        if (isOwn(person.address) || person.address == ownAddress) {
+            (person.hasGone ? hasGone : isIn) = true;
+        } else if (before.has(person.address) != !person.hasGone) {
+            std::erase(chat.participants, person.address);
+            if (!person.hasGone) chat.participants.push_back(person.address);
+        }
+    }
+    if (isIn)
+        chat.properties.erase(chatPropertyHasLeft);
+    else if (hasGone)
+        chat.properties[chatPropertyHasLeft] = true;
+    if (name != before.name) chat.displayName = name;
+    chat.lastAddressedHandle = ownAddress;
+    chat.properties[chatPropertyView] = recordFields::encode(*this);
+}
+
+const GroupView::Person* GroupView::find(std::string_view address) const {
+    const auto found = std::ranges::find(people, address, &Person::address);
+    return found == people.end() ? nullptr : &*found;
+}
+
+bool GroupView::has(std::string_view address) const {
+    const Person* person = find(address);
+    return person && !person->hasGone;
+}
+
+std::vector<std::string> GroupView::members() const {
+    std::vector<std::string> addresses;
+    for (const Person& person : people)
+        if (!person.hasGone) addresses.push_back(person.address);
+    return addresses;
+}
+
+bool GroupView::learn(const Person& said) {
+    const auto known = std::ranges::find(people, said.address, &Person::address);
+    if (known == people.end()) {
+        people.push_back(said);
+        return true;
+    }
+    if (ageOf(said) <= ageOf(*known)) return false;
+    *known = said;
+    return true;
+}
+
+bool GroupView::learn(const GroupView& other) {
+    bool isNews = false;
+    for (const Person& person : other.people) isNews |= learn(person);
+    if (std::tie(other.nameDate, other.name) > std::tie(nameDate, name)) {
+        name = other.name;
+        nameDate = other.nameDate;
+        isNews = true;
+    }
+    keepBounds();
+    return isNews;
+}
+
+// When several were added at once, the last are too many for everybody.
+void GroupView::keepBounds() {
+    const auto later = [](const Person& one, const Person& other) {
+        return std::tuple(!one.hasGone, one.date, one.address) < std::tuple(!other.hasGone, other.date, other.address);
+    };
+    while (members().size() > groupMembersMax) std::ranges::max_element(people, later)->hasGone = true;
+    while (people.size() > peopleMax) people.erase(std::ranges::min_element(people, later));
+}
+
+void GroupView::follow(const IMItem& change, const std::string& author, MessageTime now) {
+    if (change.isMessage()) return;
+    if (change.itemType == IMItem::Type::renaming) {
+        name = change.text;
+        nameDate = std::max(now, nameDate + 1);
+        return;
+    }
+    const bool isLeaving = change.itemType == IMItem::Type::leaving;
+    const std::string address = isLeaving ? author : change.association.get("member", "");
+    const Person* known = find(address);
+    learn(Person{address, std::max(now, known ? known->date + 1 : 0), change.itemType != IMItem::Type::invitation});
+    keepBounds();
+}
+
+void learnView(IMDChat& chat, const IMDChat& seenBySender, const IsOwnAddress& isOwn) {
+    const std::string ownAddress =
+        seenBySender.lastAddressedHandle.empty() ? chat.lastAddressedHandle : seenBySender.lastAddressedHandle;
+    if (!seenBySender.accountID.empty()) chat.accountID = seenBySender.accountID;
+    if (chat.isGroup()) {
+        GroupView view = GroupView::of(chat);
+        view.learn(GroupView::of(seenBySender));
+        view.storeIn(chat, ownAddress, isOwn);
+    }
+    chat.lastAddressedHandle = ownAddress;
+}
+
+bool isForUser(const IMItem& item, const IMDChat& before, const IMDChat& after) {
+    if (item.isFromMe() || !before.hasLeft() || !after.hasLeft()) return true;
+    const GroupView view = GroupView::of(after);
+    const GroupView::Person* user = view.find(after.lastAddressedHandle);
+    return user && item.time <= user->date;
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <functional>
+
+#include "platform/chatter/IMDChat.h"
+
+// Tells the user's addresses.
+using IsOwnAddress = std::function<bool(std::string_view)>;
+
+// A group as one member knows it: who is in it, who has gone, and its name. Of all that is said about somebody, and of
+// all names, the latest counts. So whoever has heard the same agrees, in whatever order it came.
+struct GroupView {
+    struct Person {
+        std::string address;
+        MessageTime date = 0;  // of the last coming or going; 0: from the beginning, or nobody has said when
+        bool hasGone = false;
+
+        static void fields(auto& person, auto field) {
+            field("ID", person.address);
+            field("date", person.date);
+            field("hasGone", person.hasGone);
+        }
+    };
+
+    static constexpr std::size_t peopleMax = 256;  // those who have gone counted
+
+    std::vector<Person> people;
+    std::string name;
+    MessageTime nameDate = 0;  // likewise
+
+    static GroupView of(const IMDChat& chat);
+    // The chat's members and name follow from it. The address is the one that the user now has there.
+    void storeIn(IMDChat& chat, const std::string& ownAddress, const IsOwnAddress& isOwn) const;
+
+    const Person* find(std::string_view address) const;  // nullptr: nothing is known of them
+    bool has(std::string_view address) const;            // as a member
+    std::vector<std::string> members() const;
+
+    // Both answer whether that was news.
+    bool learn(const Person& said);
+    bool learn(const GroupView& other);
+
+    // Does what the author's item says: now, or just after what it replaces, so that a clock that was ahead once does
+    // not win from then on.
+    void follow(const IMItem& change, const std::string& author, MessageTime now);
+
+    static void fields(auto& view, auto field) {
+        field("people", view.people);
+        field("name", view.name);
+        field("nameDate", view.nameDate);
+    }
+
+private:
+    void keepBounds();
+};
+
+// Takes over what a letter says of its chat besides the item.
+void learnView(IMDChat& chat, const IMDChat& seenBySender, const IsOwnAddress& isOwn);
+// Whoever has gone is shown nothing of what was written since. The chat is given before and after its sender's view.
+bool isForUser(const IMItem& item, const IMDChat& before, const IMDChat& after);

@@ -1,0 +1,196 @@
+// Who is in a group, and what it is called, whatever its members change at the same time.
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "platform/chatter/sessions/Letter.h"
+#include "platform/qdn/Topics.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "tests/conversations/TestConversations.h"
+#include "tests/neighbourhood/TestCorrespondent.h"
+
+namespace {
+
+constexpr const char* lunch = "Quillet/43/chatLunch";
+constexpr const char *carlsAddress = "carl@example.com", *evesAddress = "eve@example.com",
+                     *faysAddress = "fay@example.com";
+
+struct Groups : testing::Test, TestConversations {
+    void changeGroup(TestDevice& device, const std::string& request, Array leading = {}) {
+        leading.insert(leading.end(), {Value(), "chatLunch", groupChatStyle, accountOf(device)});
+        EXPECT_FALSE(app(device).request(request + ":identifier:style:account:", leading).error);
+    }
+    void add(TestDevice& device, const char* member) {
+        changeGroup(device, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", member}}, {}});
+    }
+    void remove(TestDevice& device, const char* member) {
+        changeGroup(device, "removePersonInfo:chatID", {Dictionary{{"ID", member}}});
+    }
+    void leave(TestDevice& device) { changeGroup(device, "leaveChatID"); }
+    void rename(TestDevice& device, const char* name) { app(device).request("chat:updateDisplayName:", {lunch, name}); }
+
+    // The body happens while these have no network, and know nothing of each other.
+    void offline(std::initializer_list<TestDevice*> devices, const Task& body) {
+        for (TestDevice* device : devices) device->setFact(facts::wifi, false);
+        body();
+        world.advance(1s);
+        for (TestDevice* device : devices) device->setFact(facts::wifi, true);
+        world.advance(1min);
+    }
+
+    void expectMembers(const std::vector<const TestDevice*>& devices) {
+        const auto addressOf = [](const TestDevice* device) { return Facts(device->device).get(facts::accountName); };
+        std::set<std::string> addresses;
+        for (const TestDevice* device : devices) addresses.insert(addressOf(device));
+        for (const TestDevice* device : devices) {
+            const IMDChat chat = chatOn(*device, lunch);
+            std::set<std::string> members(chat.participants.begin(), chat.participants.end());
+            members.insert(addressOf(device));
+            EXPECT_EQ(members, addresses) << "on " << device->name;
+            EXPECT_FALSE(chat.hasLeft()) << device->name;
+        }
+    }
+
+    TestDevice &carl = addPhone("Carl", carlsAddress), &eve = addPhone("Eve", evesAddress),
+               &fay = addPhone("Fay", faysAddress);
+};
+
+TEST_F(Groups, AGroupIsRenamedGainsAndLosesMembers) {
+    const Dictionary evesInfo{{"ID", evesAddress}};
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    app(bob).request("chat:updateDisplayName:", {lunch, "Lunch"});
+    EXPECT_EQ(app(bob).take("chat:displayNameUpdated:").size(), 1u);
+    changeGroup(bob, "invitePersonInfo:withMessage:toChatID", {evesInfo, archive(IMItem{.guid = "hi", .text = "hi"})});
+    changeGroup(carl, "leaveChatID");
+    say(eve, "chatLunch", "without Carl");
+    say(carl, "chatLunch", "too late");
+    EXPECT_EQ(chatOn(eve, lunch).displayName, "Lunch");
+    EXPECT_EQ(chatOn(annsOther, lunch).participants, (Texts{bobsAddress, evesAddress}));
+
+    changeGroup(ann, "removePersonInfo:chatID", {evesInfo});
+    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", carlsAddress}}, {}});
+    say(carl, "chatLunch", "back");
+    EXPECT_TRUE(chatOn(eve, lunch).hasLeft());
+    EXPECT_EQ(textsOn(eve), (Texts{"hi", "without Carl"}));
+    EXPECT_EQ(textsOn(carl), (Texts{"all", "hi", "back"}));
+    EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
+}
+
+TEST_F(Groups, WhoChangesHisAddressGetsTheAnswersInHisGroups) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    ann.setFact(facts::lockState, facts::bagLocked);
+    ann.reboot();
+    bob.setFact(facts::accountName, "rob@example.com");
+    say(bob, "chatLunch", "from my new address");
+    say(carl, "chatLunch", "Carl's answer");
+    ann.setFact(facts::lockState, facts::bagUnlocked);
+    world.advance(5s);
+    say(ann, "chatLunch", "Ann's answer");
+    EXPECT_EQ(textsOn(bob), (Texts{"all", "from my new address", "Carl's answer", "Ann's answer"}));
+}
+
+TEST_F(Groups, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "1");
+    world.advance(1s);
+    bob.setFact(facts::wifi, false);
+    world.advance(1s);
+    app(ann).request("chat:updateDisplayName:", {lunch, "Earlier"});
+    world.advance(1s);
+    app(bob).request("chat:updateDisplayName:", {lunch, "Later"});
+    bob.setFact(facts::wifi, true);
+    world.advance(1min);
+    for (const TestDevice* device : {&ann, &annsOther, &bob})
+        EXPECT_EQ(chatOn(*device, lunch).displayName, "Later") << device->name;
+}
+
+TEST_F(Groups, AMemberWhoHasSignedOutIsLeftOutAndSilencesNoOther) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    carl.setFact(facts::accountName, "");
+    say(ann, "chatLunch", "but Carl");
+    EXPECT_TRUE(stored(ann, "but Carl").isSent());
+    EXPECT_EQ(textsIn(chatOn(ann, lunch).properties.at(chatPropertyLeftOut)), Texts{carlsAddress});
+
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
+    say(bob, "chatLunch", "without Carl");
+    say(ann, "chatLunch", "too");
+    for (const TestDevice* device : {&annsOther, &bob})
+        EXPECT_EQ(textsOn(*device), (Texts{"all", "but Carl", "without Carl", "too"}));
+    for (const IMItem& item : itemsOn(ann)) EXPECT_EQ(item.error, SendError::none) << item.guid;
+    EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyLeftOut));
+}
+
+TEST_F(Groups, ANotificationTellsWhomAnAnswerInAGroupReaches) {
+    join(ann, "chatOfThree", {bobsAddress, carlsAddress});
+    say(ann, "chatOfThree", "hello");
+    EXPECT_EQ(screenOf(bob).notifications()[0].get("subtitle", ""),
+              formatText("with %s, %s", carlsAddress, annsAddress));
+}
+
+TEST_F(Groups, WhoLeavesWhileSomebodyIsAddedIsOutForHerToo) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    offline({&ann}, [&] {
+        add(ann, evesAddress);
+        leave(carl);
+    });
+    say(eve, "chatLunch", "Eve's");
+    EXPECT_EQ(textsOn(carl), Texts{"all"});
+    expectMembers({&ann, &annsOther, &bob, &eve});
+}
+
+TEST_F(Groups, TwoWhoAreAddedAtOnceHearOfEachOther) {
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "all");
+    offline({&ann, &bob}, [&] {
+        add(ann, evesAddress);
+        add(bob, faysAddress);
+    });
+    say(eve, "chatLunch", "Eve's");
+    EXPECT_EQ(textsOn(fay), Texts{"Eve's"});
+    expectMembers({&ann, &bob, &eve, &fay});
+}
+
+TEST_F(Groups, WhatSomebodyHasTypedBeforeHisRemovalArrivesAndBringsHimNotBack) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    offline({&carl}, [&] {
+        say(carl, "chatLunch", "Carl's");
+        remove(ann, carlsAddress);
+    });
+    say(bob, "chatLunch", "without him");
+    EXPECT_EQ(textsOn(ann), (Texts{"all", "Carl's", "without him"}));
+    EXPECT_EQ(textsOn(carl), (Texts{"all", "Carl's"}));
+    EXPECT_TRUE(chatOn(carl, lunch).hasLeft());
+    expectMembers({&ann, &annsOther, &bob});
+}
+
+TEST_F(Groups, WhoeverCameLaterCanBringBackWhoHasLeft) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    leave(bob);
+    add(ann, evesAddress);
+    add(eve, bobsAddress);
+    say(bob, "chatLunch", "back");
+    EXPECT_EQ(textsOn(carl), (Texts{"all", "back"}));
+    expectMembers({&ann, &bob, &carl, &eve});
+}
+
+TEST_F(Groups, WhoHasCorrectedHisAddressCanChangeTheGroup) {
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "all");
+    bob.setFact(facts::accountName, "rob@example.com");
+    rename(bob, "Lunch");
+    EXPECT_EQ(chatOn(ann, lunch).displayName, "Lunch");
+    add(bob, evesAddress);
+    say(ann, "chatLunch", "hello");
+    for (const TestDevice* device : {&bob, &eve}) EXPECT_EQ(textsOn(*device).back(), "hello");
+}
+
+}  // namespace
