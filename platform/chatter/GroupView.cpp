@@ -35,7 +35,7 @@ void GroupView::storeIn(IMDChat& chat, const std::string& ownAddress, const IsOw
         chat.properties.erase(chatPropertyHasLeft);
     else if (hasGone)
         chat.properties[chatPropertyHasLeft] = true;
-    if (name != before.name) chat.displayName = name;
+    chat.displayName = name;
     chat.lastAddressedHandle = ownAddress;
     chat.properties[chatPropertyView] = recordFields::encode(*this);
 }

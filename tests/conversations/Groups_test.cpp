@@ -193,4 +193,45 @@ TEST_F(Groups, WhoHasCorrectedHisAddressCanChangeTheGroup) {
     for (const TestDevice* device : {&bob, &eve}) EXPECT_EQ(textsOn(*device).back(), "hello");
 }
 
+TEST_F(Groups, TheNameThatSomebodyGaveAfterHeHadLeftIsGoneOnceHeIsBack) {
+    join(ann, "chatLunch", {bobsAddress});
+    rename(ann, "Lunch");
+    leave(bob);
+    rename(bob, "Former friends");
+    EXPECT_EQ(chatOn(ann, lunch).displayName, "Lunch");
+    add(ann, bobsAddress);
+    EXPECT_EQ(chatOn(bob, lunch).displayName, "Lunch");
+    expectMembers({&ann, &bob});
+}
+
+TEST_F(Groups, AnEarlierVersionsProgramTakesPartAndBringsNobodyBack) {
+    constexpr const char* dorasAddress = "dora@example.com";
+    TestCorrespondent dora(addDevice("Dora", {.account = dorasAddress}), {std::string(qdn::quilletTopic)});
+    join(ann, "chatLunch", {bobsAddress, carlsAddress, evesAddress, dorasAddress});
+    say(ann, "chatLunch", "all");
+    remove(ann, evesAddress);
+    dora.take(TestCorrespondent::Event::Kind::message);
+    const auto post = [&](IMItem item, const Texts& members) {
+        item.time = nanoseconds(world.engine.wallTime());
+        const Letter letter{Letter::Kind::item, item.encode(), Letter::Group{"chatLunch", "id", "", members}};
+        ASSERT_TRUE(dora.program.run([&] {
+            return dora.service().sendMessage(recordFields::encode(letter), {annsAddress, bobsAddress, carlsAddress},
+                                              0);
+        }));
+        world.advance(1s);
+    };
+    post({.guid = "hello", .text = "hello"}, {annsAddress, bobsAddress, carlsAddress, evesAddress, dorasAddress});
+    post({.guid = "name", .itemType = IMItem::Type::renaming, .text = "Lunch"}, {annsAddress, dorasAddress});
+    post({.guid = "Carl", .itemType = IMItem::Type::removal, .association = {{"member", carlsAddress}}},
+         {annsAddress, bobsAddress, dorasAddress});
+    EXPECT_TRUE(chatOn(carl, lunch).hasLeft());
+    for (const TestDevice* device : {&ann, &annsOther, &bob}) {
+        const IMDChat chat = chatOn(*device, lunch);
+        EXPECT_EQ(chat.displayName, "Lunch");
+        EXPECT_EQ(chat.participants.size(), 2u) << device->name;
+        EXPECT_TRUE(chat.hasParticipant(dorasAddress));
+    }
+    EXPECT_TRUE(dora.take(TestCorrespondent::Event::Kind::message).empty()) << "she would not understand it";
+}
+
 }  // namespace

@@ -250,6 +250,7 @@ void QuilletSession::inform() {
     for (const auto& [chatGUID, address] : std::exchange(uninformed_, {})) {
         const std::optional<IMDChat> chat = hub_.chats.existingChatWithGUID(chatGUID);
         if (!chat) continue;
+        chatter_log.info("Telling %@ who is in the group %@", address, chat);
         const std::string from = ownAddressIn(*chat);
         const Letter letter{.kind = Letter::Kind::group, .group = groupLetter(*chat, from), .from = from};
         isOwnAddress(address) ? postToOwnDevices(letter) : void(post(recordFields::encode(letter), address, from));
