@@ -43,7 +43,8 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
         isTaken = !known || isForUser(item, *known, chat);
         if (!isTaken) return hub_.store.chats.storeChat(chat).error();
         const bool blocksSender = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
-        const bool blocksChat = chat.isGroup() ? hub_.blocked.blocksGroup(chat.groupID) : blocksSender;
+        const bool blocksChat =
+            chat.isGroup() ? chat.wasReportedAsJunk || hub_.blocked.blocksGroup(chat.groupID) : blocksSender;
         isBlocked = !item.isFromMe() && (blocksSender || blocksChat);
         chat.isFiltered |= blocksChat || (blocksSender && chat.rowID == 0);
         if (item.isMessage()) TRY(hub_.downloads.unpack(parcels, item, transfers));

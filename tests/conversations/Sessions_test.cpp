@@ -378,6 +378,18 @@ TEST_F(Sessions, AGroupThatCouldNotBeBlockedAsJunkCountsAsNotReported) {
     EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
 }
 
+TEST_F(Sessions, AGroupThatAnEarlierVersionHasMarkedAsJunkWakesNobody) {
+    join(bob, "chatLunch", {annsAddress});
+    say(bob, "chatLunch", "junk");
+    const auto notifications = screenOf(ann).notifications();
+    IMDChat marked = chatOn(ann, lunch);
+    marked.wasReportedAsJunk = true;
+    *Chatterstore(ann.device).chats.storeChat(marked);
+    say(bob, "chatLunch", "more");
+    EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
+    EXPECT_EQ(screenOf(ann).notifications(), notifications);
+}
+
 TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
     const auto sayWithout = [&](const char* file, const char* text) {
         const Path path = bob.device.libraryFolder() / file, aside = path.native() + ".aside";
