@@ -390,6 +390,22 @@ TEST_F(Sessions, AGroupThatAnEarlierVersionHasMarkedAsJunkWakesNobody) {
     EXPECT_EQ(screenOf(ann).notifications(), notifications);
 }
 
+TEST_F(Sessions, WhatASlowClockHasDatedStandsWhereItCame) {
+    ann.clock.setAhead(-3600);
+    say(bob, annsAddress, "question");
+    world.advance(1s);
+    ann.setFact(facts::wifi, false);
+    say(ann, bobsAddress, "answer");
+    world.advance(10min);
+    say(annsOther, bobsAddress, "in between");
+    ann.setFact(facts::wifi, true);
+    world.advance(1s);
+    for (const TestDevice* device : {&annsOther, &bob}) {
+        EXPECT_GT(stored(*device, "answer").time, stored(*device, "question").time) << device->name;
+        EXPECT_LT(stored(*device, "answer").time, stored(*device, "in between").time) << "it was typed before";
+    }
+}
+
 TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
     const auto sayWithout = [&](const char* file, const char* text) {
         const Path path = bob.device.libraryFolder() / file, aside = path.native() + ".aside";

@@ -27,7 +27,7 @@ struct Letter {
     std::optional<Group> group;
     std::string to, from;  // of a copy for the user's own devices: the other side, and the address that was used
     Receipt receipt = Receipt::delivered;
-    MessageTime time = 0;  // of a receipt or a deletion
+    MessageTime time = 0;  // of a receipt or a deletion; else of its posting, 0 in those of earlier programs
     Dictionary command;    // of a deletion
     Parcels parcels;       // of a message
 

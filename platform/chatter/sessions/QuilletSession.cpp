@@ -10,6 +10,7 @@
 
 namespace {
 
+constexpr MessageTime clockErrorMax = 60'000'000'000;
 constexpr Duration informingDelay = 200ms;  // whoever was away long first hears all
 
 // Changes the message as the receipt says, and answers all that have changed.
@@ -127,7 +128,8 @@ Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, c
     const std::string from = ownAddressIn(chat);
     const bool isCopy = posting.address == sharedAddress();
 
-    Letter letter{.kind = Letter::Kind::item, .item = content->encode(), .parcels = parcels};
+    Letter letter{
+        .kind = Letter::Kind::item, .item = content->encode(), .time = hub_.currentServerTime(), .parcels = parcels};
     if (chat.isGroup()) letter.group = groupLetter(chat, from);
     if (isCopy) std::tie(letter.to, letter.from) = std::tie(chat.chatIdentifier, from);
     return post(recordFields::encode(letter), posting.address, isCopy ? posting.address : from,
@@ -269,7 +271,10 @@ Result<void> QuilletSession::takeView(const Letter& letter, const Incoming& inco
 Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& incoming) {
     std::optional<IMItem> content = contentOf(*IMItem::decode(letter.item));
     if (!content || !areProper(letter.parcels)) return dropAsMalformed(incoming);
-    content->time = std::min(content->time, nanoseconds(incoming.takenAt));
+    // The letter also says when it was posted: a clock that is behind puts nothing among the old messages.
+    const MessageTime takenAt = nanoseconds(incoming.takenAt), lag = letter.time > 0 ? takenAt - letter.time : 0;
+    if (lag > clockErrorMax) content->time += lag;
+    content->time = std::min(content->time, takenAt);
     const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming, *content);
     if (!chat) return dropAsMalformed(incoming);
     if (isOwnAddress(incoming.from)) {
