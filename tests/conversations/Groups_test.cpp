@@ -193,6 +193,15 @@ TEST_F(Groups, WhoHasCorrectedHisAddressCanChangeTheGroup) {
     for (const TestDevice* device : {&bob, &eve}) EXPECT_EQ(textsOn(*device).back(), "hello");
 }
 
+TEST_F(Groups, WhatAnotherPersonWritesOnHerFormerDeviceReachesHerToo) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    annsOther.setFact(facts::accountName, bobsAddress);
+    say(annsOther, "chatLunch", "from Ann's old one");
+    for (const TestDevice* device : {&ann, &bob, &carl})
+        EXPECT_EQ(textsOn(*device), (Texts{"all", "from Ann's old one"})) << device->name;
+}
+
 TEST_F(Groups, TheNameThatSomebodyGaveAfterHeHadLeftIsGoneOnceHeIsBack) {
     join(ann, "chatLunch", {bobsAddress});
     rename(ann, "Lunch");

@@ -149,7 +149,7 @@ void Outbox::askWhoIsThere(Flight& flight) {
 // A message fails for want of a recipient only if it has none at all.
 void Outbox::leaveOut(Flight& flight, const std::string& address) {
     std::erase(flight.due, address);
-    flight.leftOut.insert(address);
+    if (flight.chat.hasParticipant(address)) flight.leftOut.insert(address);  // else it is a former one of the user's
     const auto isLeftOut = [&](const std::string& member) { return flight.leftOut.contains(member); };
     if (!std::ranges::all_of(flight.chat.participants, isLeftOut)) return;
     flight.due.clear();

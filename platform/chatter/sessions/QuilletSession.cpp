@@ -112,7 +112,8 @@ std::string QuilletSession::sharedAddress() const { return account.accountID.sub
 
 // The user's own comes first: when somebody answers, the user's other devices know what to.
 std::vector<std::string> QuilletSession::addressesFor(const IMItem& item, const IMDChat& chat) const {
-    std::vector<std::string> others = chat.participants;
+    // Where the user has changed, the former one is no participant, but still a member.
+    std::vector<std::string> others = chat.isGroup() ? GroupView::of(chat).members() : chat.participants;
     if (item.itemType == IMItem::Type::removal) others.push_back(item.association.get("member", ""));
     const std::vector<std::string> own = addresses();
     std::vector<std::string> all{sharedAddress()};
