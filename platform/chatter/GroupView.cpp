@@ -20,11 +20,11 @@ GroupView GroupView::of(const IMDChat& chat) {
 }
 
 // An address that the user has given up stays among the members, but not here among the others.
-void GroupView::storeIn(IMDChat& chat, const std::string& ownAddress, const IsOwnAddress& isOwn) const {
+void GroupView::storeIn(IMDChat& chat, const std::string& address, const std::vector<std::string>& own) const {
     const GroupView before = of(chat);
     bool isIn = false, hasGone = false;
     for (const Person& person : people) {
-        if (isOwn(person.address) || person.address == ownAddress) {
+        if (person.address == address || std::ranges::count(own, person.address)) {
             (person.hasGone ? hasGone : isIn) = true;
         } else if (before.has(person.address) != !person.hasGone) {
             std::erase(chat.participants, person.address);
@@ -36,7 +36,7 @@ void GroupView::storeIn(IMDChat& chat, const std::string& ownAddress, const IsOw
     else if (hasGone)
         chat.properties[chatPropertyHasLeft] = true;
     chat.displayName = name;
-    chat.lastAddressedHandle = ownAddress;
+    chat.lastAddressedHandle = address;
     chat.properties[chatPropertyView] = recordFields::encode(*this);
 }
 
@@ -103,16 +103,16 @@ void GroupView::follow(const IMItem& change, const std::string& author, MessageT
     keepBounds();
 }
 
-void learnView(IMDChat& chat, const IMDChat& seenBySender, const IsOwnAddress& isOwn) {
-    const std::string ownAddress =
+void learnView(IMDChat& chat, const IMDChat& seenBySender, const std::vector<std::string>& own) {
+    const std::string address =
         seenBySender.lastAddressedHandle.empty() ? chat.lastAddressedHandle : seenBySender.lastAddressedHandle;
     if (!seenBySender.accountID.empty()) chat.accountID = seenBySender.accountID;
     if (chat.isGroup()) {
         GroupView view = GroupView::of(chat);
         view.learn(GroupView::of(seenBySender));
-        view.storeIn(chat, ownAddress, isOwn);
+        view.storeIn(chat, address, own);
     }
-    chat.lastAddressedHandle = ownAddress;
+    chat.lastAddressedHandle = address;
 }
 
 bool isForUser(const IMItem& item, const IMDChat& before, const IMDChat& after) {

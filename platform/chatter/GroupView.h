@@ -1,11 +1,6 @@
 #pragma once
 
-#include <functional>
-
 #include "platform/chatter/IMDChat.h"
-
-// Tells the user's addresses.
-using IsOwnAddress = std::function<bool(std::string_view)>;
 
 // A group as one member knows it: who is in it, who has gone, and its name. Of all that is said about somebody, and of
 // all names, the latest counts. So whoever has heard the same agrees, in whatever order it came.
@@ -29,8 +24,8 @@ struct GroupView {
     MessageTime nameDate = 0;  // likewise
 
     static GroupView of(const IMDChat& chat);
-    // The chat's members and name follow from it. The address is the one that the user now has there.
-    void storeIn(IMDChat& chat, const std::string& ownAddress, const IsOwnAddress& isOwn) const;
+    // The chat's members and name follow from it. `address` is the one that the user now has there, `own` are all.
+    void storeIn(IMDChat& chat, const std::string& address, const std::vector<std::string>& own) const;
 
     const Person* find(std::string_view address) const;  // nullptr: nothing is known of them
     bool has(std::string_view address) const;            // as a member
@@ -55,6 +50,6 @@ private:
 };
 
 // Takes over what a letter says of its chat besides the item.
-void learnView(IMDChat& chat, const IMDChat& seenBySender, const IsOwnAddress& isOwn);
+void learnView(IMDChat& chat, const IMDChat& seenBySender, const std::vector<std::string>& own);
 // Whoever has gone is shown nothing of what was written since. The chat is given before and after its sender's view.
 bool isForUser(const IMItem& item, const IMDChat& before, const IMDChat& after);

@@ -6,7 +6,7 @@
 IMDChat Intake::chatAfter(const std::optional<IMDChat>& known, const IMDChat& seenBySender) const {
     IMDChat chat = known.value_or(seenBySender);
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(seenBySender.accountID);
-    learnView(chat, seenBySender, [&](std::string_view address) { return session && session->isOwnAddress(address); });
+    learnView(chat, seenBySender, session ? session->addresses() : std::vector<std::string>());
     return chat;
 }
 
@@ -23,6 +23,7 @@ Result<void> Intake::learn(const IMDChat& seenBySender) {
 }
 
 Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Parcels& parcels) {
+    if (!item.isMessage() && !seenBySender.isGroup()) return {};
     IMDMessageStore& messages = hub_.store.messages;
     const MessageTime now = hub_.currentServerTime();
     if (item.time <= 0 || item.time > now) item.time = now;

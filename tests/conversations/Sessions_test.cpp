@@ -552,6 +552,7 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     forge({.kind = receipt, .item = {{"GUID", "ours"}}, .receipt = Receipt::saved});
     forge({.kind = deletion, .time = INT64_MAX, .command = {{"message", Array{"hers"}}}});
     forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
+    forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode()});
     forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
     forge({item, IMItem{.guid = "c\n"}.encode()});
     forge({item, IMItem{.guid = "d"}.encode()}, TestCorrespondent::destinationOf(ann));

@@ -10,16 +10,16 @@ namespace {
 void readLetter(const Dictionary& fields) {
     const Letter letter = recordFields::decode<Letter>(fields);
     if (const auto item = IMItem::decode(letter.item)) {
-        if (const auto view = letter.group ? viewIn(*letter.group, "e", *item) : std::nullopt) {
-            GroupView learnt;
-            learnt.learn(*view);
-            CHECK(!learnt.learn(*view) && learnt.members().size() <= groupMembersMax);
-        }
         static_cast<void>(item->description());
         if (const auto content = contentOf(*item)) {
             CHECK(isProperName(content->guid) && isUtf8(content->text) && contentOf(*content) == content);
             static_cast<void>(dateFromNanoseconds(content->time));
         }
+    }
+    if (letter.group && letter.group->view) {
+        GroupView learnt;
+        learnt.learn(*letter.group->view);
+        CHECK(learnt.members().size() <= groupMembersMax && learnt.people.size() <= GroupView::peopleMax);
     }
     if (!areProper(letter.parcels)) return;
     for (const Parcel& parcel : letter.parcels)

@@ -114,7 +114,7 @@ bool MessageSession::submit(IMItem item, IMDChat chat) {
     if (chat.isGroup()) {  // who writes in it under a new address has that one there too
         GroupView view = GroupView::of(chat);
         view.learn(GroupView::Person{ownAddress});
-        view.storeIn(chat, ownAddress, [this](std::string_view address) { return isOwnAddress(address); });
+        view.storeIn(chat, ownAddress, addresses());
     }
     chat.lastAddressedHandle = ownAddress;
     item.service = service();

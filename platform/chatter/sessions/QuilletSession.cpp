@@ -90,13 +90,13 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
     if (content && chat && chat->isGroup() && !chat->hasLeft()) {
         const IMDChat before = *chat;
         const std::string ownAddress = ownAddressIn(*chat);
+        const std::vector<std::string> own = addresses();
         GroupView view = GroupView::of(*chat);
-        view.learn(GroupView::Person{ownAddress});
-        const bool isLeaving = change.itemType == IMItem::Type::leaving;  // under each address that he has there
-        for (const std::string& member : view.members())
-            if (isLeaving ? isOwnAddress(member) : member == ownAddress)
-                view.follow(*content, member, hub_.currentServerTime());
-        view.storeIn(*chat, ownAddress, [this](std::string_view address) { return isOwnAddress(address); });
+        view.follow(*content, ownAddress, hub_.currentServerTime());
+        if (change.itemType == IMItem::Type::leaving)  // under each address that he has there
+            for (const std::string& member : view.members())
+                if (std::ranges::count(own, member)) view.follow(*content, member, hub_.currentServerTime());
+        view.storeIn(*chat, ownAddress, own);
         const bool changesMembers = chat->participants != before.participants || chat->hasLeft();
         if ((changesMembers || change.itemType == IMItem::Type::renaming) && submit(std::move(*content), *chat)) {
             hub_.herald.groupChanged(before, *chat);
@@ -228,7 +228,7 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
     const std::optional<GroupView> view = viewIn(*letter.group, authorOf(letter, incoming), item);
     if (!view || (!letter.group->groupID.empty() && !isProperName(letter.group->groupID))) return std::nullopt;
     chat.groupID = letter.group->groupID;
-    view->storeIn(chat, ownAddress, [this](std::string_view address) { return isOwnAddress(address); });
+    view->storeIn(chat, ownAddress, addresses());
     return chat;
 }
 

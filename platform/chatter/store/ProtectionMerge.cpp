@@ -50,7 +50,7 @@ private:
         std::optional<IMDChat> known = TRY(to_.chats.chatWithGUID(chat.guid));
         if (!known) return to_.chats.storeChat(chat).error();
         IMDChat& after = known_.emplace(chat.guid, std::pair(*known, *known)).first->second.second;
-        learnView(after, chat, [](std::string_view) { return false; });
+        learnView(after, chat, {});
         after.isFiltered |= chat.isFiltered && !chat.isGroup();
         return to_.chats.storeChat(after).error();
     }
