@@ -152,8 +152,10 @@ TEST_F(Groups, TwoWhoAreAddedAtOnceHearOfEachOther) {
         add(ann, evesAddress);
         add(bob, faysAddress);
     });
+    EXPECT_EQ(app(ann).take("groupParticipantsUpdatedForChat:").size(), 2u);
     say(eve, "chatLunch", "Eve's");
     EXPECT_EQ(textsOn(fay), Texts{"Eve's"});
+    EXPECT_TRUE(app(ann).take("groupParticipantsUpdatedForChat:").empty()) << "nothing has changed";
     expectMembers({&ann, &bob, &eve, &fay});
 }
 
