@@ -132,7 +132,7 @@ Result<void> ArchiveCopier::archiveEntry(const Descriptor& base, ArchiveWriter& 
         TRY(writer.write(buffer.first(size)));
         observer_.fileProgress(path_, copied += size);
     }
-    observer_.fileFinished(path_, entry.type, entry.size);
+    observer_.fileFinished(path_, path_, entry.type, entry.size);
     return {};
 }
 
@@ -148,7 +148,7 @@ Result<void> ArchiveCopier::extract(ArchiveInput input, ArchiveFormat format, co
 
 Result<void> ArchiveCopier::extractAll(ArchiveReader& reader, const Path& folder) {
     FolderWriter writer(TRY(openFile(folder, O_PATH | O_DIRECTORY)), [this](const std::string& path) {
-        observer_.fileFinished(path, Type::folder, 0);
+        observer_.fileFinished(path, path, Type::folder, 0);
         return observer_.willUseSpace(spaceOfAnEntry);
     });
     TRY(reader.open());
@@ -166,19 +166,15 @@ Result<void> ArchiveCopier::extractAll(ArchiveReader& reader, const Path& folder
 }
 
 Result<void> ArchiveCopier::extractEntry(const ArchiveEntry& entry, ArchiveReader& reader, FolderWriter& folder) {
-    const Result<Descriptor> created = folder.create(entry);
-    if (created.error().code == posix::exists)
-        observer_.fileConflict(path_);
-    else if (created.error().code == posix::notSupported)
-        observer_.fileError(path_, created.error());
-    else if (!created)
-        return created.error();
-
-    const Descriptor nowhere;
-    const std::int64_t size = TRY(extractData(reader, created ? *created : nowhere));
-    if (!created) return {};
-    if (*created) setModified(*created, entry.modified);
-    observer_.fileFinished(path_, entry.type, size);
+    if (entry.type == Type::other) {
+        observer_.fileError(path_, posixError(posix::notSupported));
+        TRY(extractData(reader, Descriptor()));
+        return {};
+    }
+    const auto [place, file] = TRY(folder.create(entry));
+    const std::int64_t size = TRY(extractData(reader, file));
+    if (file) setModified(file, entry.modified);
+    observer_.fileFinished(path_, place, entry.type, size);
     return {};
 }
 

@@ -14,10 +14,11 @@ struct ArchiveObserver {
     virtual ~ArchiveObserver() = default;
 
     virtual void fileProgress(const std::string& path, std::int64_t bytes) = 0;
-    virtual void fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) = 0;
+    // An extracted entry lies at its place below the folder: its path, but for names that the disk has taken already.
+    virtual void fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,
+                              std::int64_t size) = 0;
     // The copy goes on without this entry.
     virtual void fileError(const std::string& path, const Error& error) = 0;
-    virtual void fileConflict(const std::string& path) = 0;
     // The copy ends with this error: the archive or its stream is broken, or a file cannot be copied.
     virtual void fatalError(const Error& error) = 0;
     virtual void fatalFileError(const std::string& path, const Error& error) = 0;
@@ -40,7 +41,7 @@ public:
                          ArchiveOutput output);
 
     // For a stranger's bytes: writes nowhere but below the folder, replaces nothing, and needs little memory. Succeeds
-    // only when the archive is whole and the input has come to its end.
+    // only when the archive is whole, all of its files, folders and links are made, and the input has come to its end.
     Result<void> extract(ArchiveInput input, ArchiveFormat format, const Path& folder);
 
     // From any thread, also before the copy: it ends with POSIX 89 at its next step. It does not wake a blocked stream.

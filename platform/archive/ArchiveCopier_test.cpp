@@ -14,9 +14,12 @@ struct Copier : testing::Test, ArchiveObserver {
     void fileProgress(const std::string&, std::int64_t) override {
         if (onProgress) onProgress();
     }
-    void fileFinished(const std::string& path, ArchiveEntry::Type, std::int64_t size) override { sizes[path] = size; }
+    void fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type,
+                      std::int64_t size) override {
+        sizes[path] = size;
+        places[path] = place;
+    }
     void fileError(const std::string& path, const Error&) override { complaints.push_back("error " + path); }
-    void fileConflict(const std::string& path) override { complaints.push_back("conflict " + path); }
     void fatalError(const Error&) override { complaints.push_back("fatal"); }
     void fatalFileError(const std::string& path, const Error&) override { complaints.push_back("fatal " + path); }
     Result<void> willUseSpace(std::int64_t bytes) override {
@@ -37,6 +40,7 @@ struct Copier : testing::Test, ArchiveObserver {
     Result<void> extract(std::string_view rest, ArchiveFormat format = ArchiveFormat::gzipCpio) {
         remove_all(target);
         *makeFolders(target);
+        writeTree(target, present);
         complaints.clear();
         sizes.clear();
         inputTaken = 0;
@@ -54,7 +58,9 @@ struct Copier : testing::Test, ArchiveObserver {
     ArchiveCopier copier{*this};
     std::function<void()> onProgress;
     std::string archived;
+    Tree present;  // what lies in the target already
     std::map<std::string, std::int64_t> sizes;
+    std::map<std::string, std::string> places;
     std::vector<std::string> complaints;
     std::int64_t space = 0, inputTaken = 0;
 };
@@ -188,15 +194,37 @@ TEST_F(Copier, HostileNamesEndTheCopyAndNothingLandsOutside) {
     }
 }
 
+// A disk that takes "Anna.jpg" and "anna.jpg" for one name has the second when it comes.
+TEST_F(Copier, WhatHasATakenNameGetsANumberAndKeepsItsContents) {
+    const Tree tree{{"anna.jpg", "new"}, {"trip", "/"}, {"trip/a", "new"}, {"trip/days", "/"}, {"trip/days/1", "new"}};
+    writeTree(source.path(), tree);
+    for (const ArchiveFormat format : allFormats) {
+        ASSERT_TRUE(archive(tree, format));
+        present = {{"anna.jpg", "old"}, {"trip", "/"}, {"trip/a", "old"}};
+        ASSERT_TRUE(extract(archived, format));
+        Tree both = present;
+        both.merge(Tree{{"anna 2.jpg", "new"}, {"trip 2", "/"}, {"trip 2/a", "new"}, {"trip 2/days", "/"}});
+        both["trip 2/days/1"] = "new";
+        EXPECT_EQ(readTree(target), both);
+        EXPECT_EQ(places["./trip/days/1"], "./trip 2/days/1");
+        present.clear();
+    }
+}
+
 TEST_F(Copier, LeavesOutSpecialFilesAndReplacesNothing) {
     ASSERT_TRUE(extract(cpioEntry("null", "", S_IFCHR | 0666) + cpioEntry("pipe", "", S_IFIFO | 0666) +
                         cpioEntry("l", "../x", S_IFLNK) + cpioEntry("l", "through") + cpioEntry("l", "", S_IFDIR) +
                         cpioEntry("locked", "", S_IFDIR) + cpioEntry("locked/a/b", "one", S_IFREG | 06000) +
                         cpioEntry("locked/a/b", "two") + cpioEnd()));
-    EXPECT_EQ(readTree(target), (Tree{{"l", "->../x"}, {"locked", "/"}, {"locked/a", "/"}, {"locked/a/b", "one"}}));
+    EXPECT_EQ(readTree(target), (Tree{{"l", "->../x"},
+                                      {"l 2", "through"},
+                                      {"l 3", "/"},
+                                      {"locked", "/"},
+                                      {"locked/a", "/"},
+                                      {"locked/a/b", "one"},
+                                      {"locked/a/b 2", "two"}}));
     EXPECT_FALSE(exists(outside.path() / "x"));
-    EXPECT_EQ(complaints, (std::vector<std::string>{"error ./null", "error ./pipe", "conflict ./l", "conflict ./l",
-                                                    "conflict ./locked/a/b"}));
+    EXPECT_EQ(complaints, (std::vector<std::string>{"error ./null", "error ./pipe"}));
     EXPECT_EQ(status(target / "locked").permissions(), std::filesystem::perms::owner_all);
     EXPECT_EQ(status(target / "locked/a/b").permissions(), std::filesystem::perms::owner_read);
     EXPECT_EQ(space, 9 * ArchiveCopier::spaceOfAnEntry + 13);

@@ -11,9 +11,8 @@ namespace {
 
 struct Silent final : ArchiveObserver {
     void fileProgress(const std::string&, std::int64_t) override {}
-    void fileFinished(const std::string&, ArchiveEntry::Type, std::int64_t) override {}
+    void fileFinished(const std::string&, const std::string&, ArchiveEntry::Type, std::int64_t) override {}
     void fileError(const std::string&, const Error&) override {}
-    void fileConflict(const std::string&) override {}
     void fatalError(const Error&) override {}
     void fatalFileError(const std::string&, const Error&) override {}
 };

@@ -125,7 +125,7 @@ Result<void> ArchivingJob::writeDirectly(ArchiveFormat format) {
     return {};
 }
 
-void ArchivingJob::fileFinished(const std::string& path, ArchiveEntry::Type, std::int64_t size) {
+void ArchivingJob::fileFinished(const std::string& path, const std::string&, ArchiveEntry::Type, std::int64_t size) {
     events_->entryFinished(size);
     if (path.rfind('/') == 1) {
         topLevelFiles_.push_back(base_ / Path(path).filename());

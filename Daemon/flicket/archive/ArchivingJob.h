@@ -21,7 +21,8 @@ public:
 
 private:
     Result<std::vector<Path>> copy() override;
-    void fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) override;
+    void fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,
+                      std::int64_t size) override;
     void fileError(const std::string& path, const Error& error) override;
     void leaveOut(std::string_view path);
 

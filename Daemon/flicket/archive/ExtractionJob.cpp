@@ -75,7 +75,8 @@ Result<void> ExtractionJob::willUseSpace(std::int64_t bytes) {
     return order_.budget->spend(order_.destination, bytes);
 }
 
-void ExtractionJob::fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) {
+void ExtractionJob::fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,
+                                 std::int64_t size) {
     events_->entryFinished(size);
-    if (items_->entryArrived(path, type)) events_->topLevelItemFinished();
+    if (items_->entryArrived(path, place, type)) events_->topLevelItemFinished();
 }

@@ -23,7 +23,8 @@ public:
 
 private:
     Result<std::vector<Path>> copy() override;
-    void fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) override;
+    void fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,
+                      std::int64_t size) override;
     Result<void> willUseSpace(std::int64_t bytes) override;
 
     Result<std::vector<Path>> receiveInTemporaryFolder();

@@ -85,11 +85,12 @@ Array ReceivedItems::placeholderFiles() const {
     return files;
 }
 
-bool ReceivedItems::entryArrived(const std::string& path, ArchiveEntry::Type type) {
+bool ReceivedItems::entryArrived(const std::string& path, const std::string& place, ArchiveEntry::Type type) {
     const auto [first, end] = awaited_.equal_range(announcedForm(path));
     if (first == end || !arrivedPaths_.insert(path).second) return false;
     Item& item = items_[awaited_.extract(first).mapped()];
     item.path = path;
+    item.place = place;
     item.arrivedAs = type;
     return true;
 }
@@ -116,9 +117,10 @@ Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& temp
     std::vector<Path> targets;
     for (Item& item : items_) {
         if (!item.arrivedAs || liesInAnother(item)) continue;
-        if (const auto moved = place(tempFolder / item.path, item); !moved) {
+        const Path source = tempFolder / item.place;
+        if (const auto moved = place(source, item); !moved) {
             flicket_log.error("SDFlicketFileZipper::moveFilesToDestination %@", moved.error());
-            TRY(placeCopy(tempFolder / item.path, item));
+            TRY(placeCopy(source, item));
         }
         targets.push_back(destination_ / item.name);
     }

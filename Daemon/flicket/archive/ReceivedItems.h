@@ -22,8 +22,9 @@ public:
     Result<void> createPlaceholderFiles(const Array& files, Placeholders placeholders, const Permit& permit);
     Array placeholderFiles() const;  // the list, with the names that the items will have
 
-    // The extractor has made this entry. Answers whether it is an announced item that was still missing.
-    bool entryArrived(const std::string& path, ArchiveEntry::Type type);
+    // The extractor has made this entry, at that place below its folder. Answers whether it is an announced item that
+    // was still missing.
+    bool entryArrived(const std::string& path, const std::string& place, ArchiveEntry::Type type);
 
     SFLeftOutItems missingItems() const;
 
@@ -39,6 +40,7 @@ private:
         PlaceholderKind kind;
         bool hasPlaceholder = false;
         std::optional<ArchiveEntry::Type> arrivedAs;
+        std::string place;  // where the extractor has put it
     };
 
     static Result<Item> announcedItem(const Value& file, std::size_t index, Placeholders placeholders);

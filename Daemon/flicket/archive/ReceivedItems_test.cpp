@@ -22,7 +22,8 @@ struct Received : testing::Test {
                                   {kSFOperationFileIsDirectoryKey, announcedAsFolder}};
             TRY(items.createPlaceholderFiles({file}, placeholders, [] { return Error{}; }));
             if (meanwhile) meanwhile();
-            items.entryArrived("./x", is_directory(from / "x") ? ArchiveEntry::Type::folder : ArchiveEntry::Type::file);
+            items.entryArrived("./x", "./x",
+                               is_directory(from / "x") ? ArchiveEntry::Type::folder : ArchiveEntry::Type::file);
             return items.moveFilesToDestination(from);
         });
     }

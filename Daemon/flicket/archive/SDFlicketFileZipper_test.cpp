@@ -236,6 +236,13 @@ TEST_F(Zipper, OnlyALinkAmongTheItemsIsNotKept) {
     }
 }
 
+// On a disk that takes the names "F" and "f" for one.
+TEST_F(Zipper, AnItemIsFoundUnderTheNumberThatItsFolderGot) {
+    const std::string body = cpioEntry("f", "a file") + cpioEntry("f", "", S_IFDIR) + cpioEntry("f/x", "inside");
+    EXPECT_EQ(receiveAll({file("x", "./f/x")}, body + cpioEnd()).urls, urlsOf({"x"}));
+    EXPECT_EQ(readTree(destination), (Tree{{"x", "inside"}}));
+}
+
 TEST_F(Zipper, ACutBodyFailsAndKeepsNotEvenTheWholeItems) {
     writeTree(source.path(), {{"a", "first"}, {"b", randomText(300000)}});
     for (const char* type : {"gzip", "blockzip", "zip"}) {

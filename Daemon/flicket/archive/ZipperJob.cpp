@@ -38,15 +38,11 @@ void ZipperJob::startCodec() {
 
 void ZipperJob::fileProgress(const std::string&, std::int64_t bytes) { events_->entryProgress(bytes); }
 
-// A stranger can cause these two for every entry, so they stay out of the log unless it is turned up.
+// A stranger can cause this for every entry, so it stays out of the log unless that is turned up.
 void ZipperJob::fileError(const std::string& path, const Error& error) {
     flicket_log.write(direction_ == Direction::write ? logLevel::error : logLevel::debug,
                       "SDFlicketFileZipper::quelbCopierFileErrorPtr - %s, errno = %d (%s)",
                       {path, error.code, error.text});
-}
-
-void ZipperJob::fileConflict(const std::string& path) {
-    flicket_log.debug("SDFlicketFileZipper::quelbCopierFileConflictErrorPtr - %s", path);
 }
 
 void ZipperJob::fatalError(const Error& error) {

@@ -23,7 +23,6 @@ protected:
 
     void fileProgress(const std::string& path, std::int64_t bytes) override;
     void fileError(const std::string& path, const Error& error) override;
-    void fileConflict(const std::string& path) override;
     void fatalError(const Error& error) override;
     void fatalFileError(const std::string& path, const Error& error) override;
 
