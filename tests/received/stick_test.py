@@ -8,6 +8,8 @@ from beamers import Beamers, names_in, start_receiving
 from isolation import enter_own_network
 from stick import mounted_stick
 
+REFUSED = "This could not be saved: trip/10:30.txt (Invalid argument)."
+
 
 class OntoAStick(Beamers):
     def setUp(self):
@@ -28,6 +30,13 @@ class OntoAStick(Beamers):
         self.send(self.desk.scratch / "trip/Anna.txt", self.desk.scratch / "Trip/anna.txt")
         self.receiver.wait_for_output("Done.", 3)
         self.assertEqual((self.stick / "anna 4.txt").read_text(), "Trip/anna.txt")
+
+    def test_a_name_that_cannot_be_there_is_told_to_both(self):
+        self.write("trip/10:30.txt", "departure")
+        sent = self.desk.run("beam", "send", self.desk.scratch / "trip", "--to", "Sofa", check=False)
+        self.assertEqual((sent.returncode, sent.stderr.partition(" %. ")[2]), (1, f"{REFUSED}\n"))
+        self.receiver.wait_for_output(f"{REFUSED} Nothing was kept.")
+        self.assertEqual(names_in(self.stick), [])
 
 
 if __name__ == "__main__":

@@ -17,7 +17,7 @@ std::string SDFlicketHandlerFailed::errorString() const {
 
 std::string SDFlicketHandlerFailed::errorDetailedString() const {
     if (transfer->transferState != State::failed) return "";
-    if (isNotAsAnnounced(transfer->error)) return transfer->error.text;
+    if (saysWhyItFailed(transfer->error)) return transfer->error.text;
     return transfer->error.code == kSFOperationErrorNotEnoughSpace ? SFLocalizedStringForKey("Not Enough Space") : "";
 }
 

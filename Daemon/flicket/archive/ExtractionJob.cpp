@@ -5,6 +5,7 @@
 
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/FileHelpers.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -24,7 +25,7 @@ Result<std::vector<Path>> ExtractionJob::copy() {
     const Error& error = items.error();
     if (error.is(posix::domain, posix::noSpace) || error.is(posix::domain, posix::quotaExceeded))
         return sharingOperationError(kSFOperationErrorNotEnoughSpace, error);
-    return error;
+    return notSaved_ ? notSaved_ : error;
 }
 
 Result<std::vector<Path>> ExtractionJob::receiveInTemporaryFolder() {
@@ -73,6 +74,14 @@ Result<void> ExtractionJob::extract(const Path& tempFolder) {
 Result<void> ExtractionJob::willUseSpace(std::int64_t bytes) {
     TRY(quelbCopier_.checkNotCancelled());
     return order_.budget->spend(order_.destination, bytes);
+}
+
+void ExtractionJob::fatalFileError(const std::string& path, const Error& error) {
+    ZipperJob::fatalFileError(path, error);
+    // A name that no archive may hold is the sender's fault, not the disk's.
+    const std::string file = normalArchivePath(path).value_or(".");
+    if (error.domain != posix::domain || file == ".") return;
+    notSaved_ = notSavedError(toUtf8(toCodePoints(file.substr(2))), static_cast<posix::Code>(error.code));
 }
 
 void ExtractionJob::fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,

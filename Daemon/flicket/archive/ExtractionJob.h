@@ -25,6 +25,7 @@ private:
     Result<std::vector<Path>> copy() override;
     void fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,
                       std::int64_t size) override;
+    void fatalFileError(const std::string& path, const Error& error) override;
     Result<void> willUseSpace(std::int64_t bytes) override;
 
     Result<std::vector<Path>> receiveInTemporaryFolder();
@@ -33,4 +34,5 @@ private:
 
     const Order order_;
     std::optional<ReceivedItems> items_;
+    Error notSaved_;  // the file that the disk has refused
 };

@@ -210,7 +210,8 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(Value(c.files).description());
-        EXPECT_EQ(receiveAll(c.files, c.entries + cpioEnd()).error.code, c.code);
+        const Error& error = receiveAll(c.files, c.entries + cpioEnd()).error;
+        EXPECT_EQ((error.underlying() ? error.underlying() : error).code, c.code);
         EXPECT_EQ(readTree(downloads.path()), (Tree{{"Files", "/"}, {"x", "the user's"}}));
     }
 }
@@ -229,7 +230,7 @@ TEST_F(Zipper, OnlyALinkAmongTheItemsIsNotKept) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.difference);
         const Side& receiver = receiveAll({file("good"), c.announced}, whole + c.entry + cpioEnd());
-        EXPECT_EQ(isNotAsAnnounced(receiver.error), !c.difference.empty());
+        EXPECT_EQ(saysWhyItFailed(receiver.error), !c.difference.empty());
         EXPECT_TRUE(receiver.error.text.ends_with(c.difference)) << receiver.error.text;
         EXPECT_EQ(readTree(destination).empty(), !c.difference.empty());
         clearDestination();
@@ -241,6 +242,14 @@ TEST_F(Zipper, AnItemIsFoundUnderTheNumberThatItsFolderGot) {
     const std::string body = cpioEntry("f", "a file") + cpioEntry("f", "", S_IFDIR) + cpioEntry("f/x", "inside");
     EXPECT_EQ(receiveAll({file("x", "./f/x")}, body + cpioEnd()).urls, urlsOf({"x"}));
     EXPECT_EQ(readTree(destination), (Tree{{"x", "inside"}}));
+}
+
+TEST_F(Zipper, WhatTheDiskRefusesFailsTheTransferAndIsNamed) {
+    const std::string name = "trip/" + std::string(300, 'n');
+    const Side& receiver = receiveAll({folder("trip"), file("a")}, cpioEntry("a") + cpioEntry(name) + cpioEnd());
+    EXPECT_EQ(receiver.error.text, "This could not be saved: " + name + " (File name too long).");
+    EXPECT_TRUE(saysWhyItFailed(receiver.error));
+    EXPECT_EQ(readTree(destination), Tree{});
 }
 
 TEST_F(Zipper, ACutBodyFailsAndKeepsNotEvenTheWholeItems) {

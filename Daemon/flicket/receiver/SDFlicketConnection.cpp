@@ -178,8 +178,10 @@ void SDFlicketConnection::respond(const Request& request, int code, Task whenSen
 }
 
 void SDFlicketConnection::enqueueResponse(const Request& request, int code, Task whenSent, Bytes body) {
-    respond(request, code, std::move(whenSent), {{std::string(kHTTPHeaderConnection), std::string(kHTTPClose)}},
-            std::move(body));
+    HttpHeaders headers{{std::string(kHTTPHeaderConnection), std::string(kHTTPClose)}};
+    if (saysWhyItFailed(transfer_.error))
+        headers.add(std::string(kSFOperationErrorKey), percentEscaped(transfer_.error.text));
+    respond(request, code, std::move(whenSent), std::move(headers), std::move(body));
 }
 
 void SDFlicketConnection::sendMessage(const Request& request, const Dictionary& message, Task whenSent,

@@ -15,7 +15,9 @@
 #include "Daemon/status/SDVelmarIDTrust.h"
 #include "Daemon/status/ServiceNames.h"
 #include "platform/queues/Program.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -30,8 +32,17 @@ NetworkRoute routeForBeaming(const SDStatusMonitor& monitor) {
     return {.forbiddenInterface = infrastructureInterfaceName};
 }
 
-Error errorForStatus(std::string_view operation, int status) {
-    switch (status) {
+// The receiver's own words, if it has any.
+Error receiverFailure(const HttpHeaders& headers) {
+    const Error failure = posixError(posix::brokenPipe);
+    const auto reason = percentUnescaped(headers.find(kSFOperationErrorKey).value_or(""));
+    if (!reason || reason->empty()) return failure;
+    return Error{std::string(kErrorDomainSFOperation), kSFOperationErrorTransferFailed, toUtf8(toCodePoints(*reason))}
+        .withUnderlying(failure);
+}
+
+Error errorOf(const HttpResponseHead& answer, std::string_view operation) {
+    switch (answer.status) {
         case kFlicketStatusOK: return {};
         case kFlicketStatusNoContent:
             if (operation == kFlicketOperationUpload) return {};
@@ -40,9 +51,9 @@ Error errorForStatus(std::string_view operation, int status) {
         case kFlicketStatusBadRequest: return posixError(posix::badMessage);
         case kFlicketStatusExpectationFailed:
         case kFlicketStatusInsufficientStorage: return sharingOperationError(kSFOperationErrorNotEnoughSpace);
-        case kFlicketStatusFailed: return posixError(posix::brokenPipe);
+        case kFlicketStatusFailed: return receiverFailure(answer.headers);
         default:
-            flicket_log.error("SDFlicketClient::didReceiveResponse unknown status code %ld", status);
+            flicket_log.error("SDFlicketClient::didReceiveResponse unknown status code %ld", answer.status);
             return posixError(posix::protocolError);
     }
 }
@@ -193,7 +204,7 @@ void ReceiverLink::send(std::string_view operation, HttpClientRequest request, T
 bool ReceiverLink::didReceiveResponse(std::string_view operation, const HttpResponseHead& head) {
     answer_.clear();
     const bool declined = head.status == kFlicketStatusDeclined;
-    const Error error = declined ? Error() : errorForStatus(operation, head.status);
+    const Error error = declined ? Error() : errorOf(head, operation);
     if (!declined && !error) {
         if (operation == kFlicketOperationAsk) logInterfaceUsedForSending(person_.realName, head.remote);
         return true;

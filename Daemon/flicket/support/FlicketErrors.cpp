@@ -14,6 +14,7 @@ constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"Not Allowed", "Beaming is not allowed on this device."},
     {"Not As Announced", "What came is not what was announced: %@."},
     {"Not Enough Space", "There is too little free space on the receiving device."},
+    {"Not Saved", "This could not be saved: %@."},
     {"Receiver Has Left", "The device is not there any more."},
     {"System Sleep", "The transfer ended because the device went to sleep."},
     {"Too Many Items", "These are too many items, or too long names, for one transfer."},
@@ -72,11 +73,16 @@ Error notAsAnnouncedError(std::string_view difference) {
     return failureBecause("Not As Announced", difference, posix::badMessage);
 }
 
-bool isNotAsAnnounced(const Error& error) {
-    return error.domain == kErrorDomainSFOperation && error.underlying().is(posix::domain, posix::badMessage);
+Error notSavedError(std::string_view file, posix::Code reason) {
+    return failureBecause("Not Saved", std::string(file) + " (" + posixError(reason).text + ")", reason);
 }
 
 Error beamingNotAllowedError() { return failureBecause("Not Allowed", {}, posix::notPermitted); }
+
+bool saysWhyItFailed(const Error& error) {
+    return error.is(kErrorDomainSFOperation, kSFOperationErrorTransferFailed) &&
+           error.text != sharingOperationError(error.code).text;
+}
 
 bool isNotEnoughSpace(const Error& error) { return error.is(kErrorDomainSFOperation, kSFOperationErrorNotEnoughSpace); }
 

@@ -13,8 +13,9 @@ Error asSharingOperationError(const Error& error);
 Error tooManyItemsError();  // an "Ask" that names all of them would be too large
 Error receiverHasLeftError();
 Error notAsAnnouncedError(std::string_view difference);  // such as "notes is a folder"
-bool isNotAsAnnounced(const Error& error);
-Error beamingNotAllowedError();  // by management
+Error notSavedError(std::string_view file, posix::Code reason);
+Error beamingNotAllowedError();            // by management
+bool saysWhyItFailed(const Error& error);  // more than that the transfer has failed
 bool isNotEnoughSpace(const Error& error);
 
 // The daemon's own text for the key, or else the key. The argument takes the place of its "%@".

@@ -4,8 +4,9 @@
 #include <string>
 #include <string_view>
 
-// The words and numbers on which a sender and a receiver agree. The keys of the bodies, and the name of the header
-// with the total (kSFOperationTotalBytesKey), are the operation keys of vuvidir/OperationKeys.h.
+// The words and numbers on which a sender and a receiver agree. The keys of the bodies, and the names of the headers
+// with the total (kSFOperationTotalBytesKey) and with the reason of a failure (kSFOperationErrorKey), are the operation
+// keys of vuvidir/OperationKeys.h.
 
 // A request's path is a slash and its name.
 inline constexpr std::string_view kFlicketOperationDiscover = "Discover";
