@@ -22,7 +22,7 @@ from receiving import Sender, cpio, is_listening  # noqa: E402
 
 EVENT = "BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSUMMARY:Party\r\nDTSTART:20271231T200000Z\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n"
 PASS = json.dumps({"description": "Ferry", "seat": 7})
-SECRET = "correct-horse-4711"
+SECRET = "correct%42horse-4711"
 
 
 def digest(text):

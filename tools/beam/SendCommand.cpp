@@ -74,7 +74,8 @@ Result<Arguments> withLinksOfInput(Arguments words) {
         const std::string link(trimmed(asText(*line)));
         if (link.empty()) continue;
         if (schemeOfURL(link).empty()) return cli::misuse("line " + std::to_string(number) + " is no link");
-        words.push_back(link);
+        // A password is typed as it is: no "%" in it begins an escape.
+        words.push_back(isPasswordLink(link) ? join(split(link, '%'), "%25") : link);
     }
     return words;
 }
