@@ -215,6 +215,12 @@ TEST(Batches, HoldNoMoreItemsThanOneOfferCanName) {
     EXPECT_EQ(sizes, (std::vector<std::size_t>{4000, 1, 1}));
 }
 
+TEST(Batches, AreCalledByWhatTheyHold) {
+    const std::string password = "SharablePassword://ann:secret@example.";
+    EXPECT_EQ(batchesOf({password + "org", password + "com"})->front().text(), "2 passwords");
+    EXPECT_EQ(batchesOf({"https://a.example", "https://b.example"})->front().text(), "2 links");
+}
+
 TEST_F(BeamSend, ManyLongNamesGoInOffersThatAReceiverTakes) {
     Arguments arguments{"--to", "Sofa"};
     for (const std::string letters : {"xx", "\u0436"})

@@ -111,7 +111,8 @@ Array Batch::urls() const {
 }
 
 std::string Batch::text() const {
-    if (files.empty()) return links.size() == 1 ? linkText(links.front()) : countText(links.size(), "link");
+    if (files.empty() && links.size() == 1) return linkText(links.front());
+    if (files.empty()) return countText(links.size(), hasPassword() ? "password" : "link");
     return files.size() == 1 ? files.front().filename().native() : countText(files.size(), "item");
 }
 
