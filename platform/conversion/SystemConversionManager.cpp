@@ -3,6 +3,7 @@
 #include "platform/conversion/MediaFacts.h"
 #include "platform/conversion/MovieHeader.h"
 #include "platform/launch/process/Tool.h"
+#include "platform/media/Photo.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Text.h"
 
@@ -81,10 +82,13 @@ private:
 
         const auto request = isImage ? imageRequest(part, output) : videoRequest(part, output, progressed);
         const std::string package = isImage ? "libheif-examples" : "ffmpeg";
-        tool_ = launch::runTool(request, queue_, [made, package](const Error& error) {
+        tool_ = launch::runTool(request, queue_, [=](const Error& error) {
             if (error.is(posix::domain, posix::noSuchFile))
                 return made(conversionError(kMediaConversionUnavailable, error.text + " (package " + package + ")"));
-            made(error ? conversionError(kMediaConversionFailed, error.text) : error);
+            if (error) return made(conversionError(kMediaConversionFailed, error.text));
+            // The tool turns the picture, and yet copies the camera's word that it is to be turned.
+            if (isImage) (void)setUpright(output);
+            made({});
         });
     }
 

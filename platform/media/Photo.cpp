@@ -17,6 +17,12 @@ std::int64_t numberAt(ByteView data, std::size_t place, std::size_t size, ByteOr
     return (order == ByteOrder::big ? readBigEndian : readLittleEndian)(data.subspan(place, size));
 }
 
+Bytes headOf(const Descriptor& file) {
+    Bytes head(imageHeadSize);
+    head.resize(std::max<ssize_t>(0, pread(file.get(), head.data(), head.size(), 0)));
+    return head;
+}
+
 PixelSize sizeOfJpeg(ByteView data) {
     for (std::size_t place = 2; numberAt(data, place, 1) == 0xff;) {
         const std::int64_t marker = numberAt(data, place + 1, 1);
@@ -42,20 +48,36 @@ struct Turn {
     bool swapsAxes = false, fromRight = false, fromBottom = false;
 };
 
-std::optional<Turn> turnOf(ByteView cameraData) {
-    constexpr std::size_t prefixSize = 6, entrySize = 12;
-    constexpr int orientationTag = 0x112, firstTurned = 2;
-    constexpr Turn turns[] = {{false, true, false}, {false, true, true}, {false, false, true}, {true, false, false},
-                              {true, false, true},  {true, true, true},  {true, true, false}};
-    const ByteView data = cameraData.subspan(std::min(prefixSize, cameraData.size()));
+constexpr std::string_view cameraDataStart{"Exif\0\0", 6};
+
+// A number of two bytes in the camera data.
+struct Orientation {
+    std::size_t place;
+    ByteOrder order;
+};
+
+std::optional<Orientation> orientationIn(ByteView cameraData) {
+    constexpr std::size_t entrySize = 12;
+    constexpr int orientationTag = 0x112;
+    const ByteView data = cameraData.subspan(std::min(cameraDataStart.size(), cameraData.size()));
     const ByteOrder order = asText(data).starts_with("II") ? ByteOrder::little : ByteOrder::big;
     const std::size_t table = numberAt(data, 4, 4, order);
     for (std::int64_t index = 0; index < numberAt(data, table, 2, order); ++index) {
         const std::size_t entry = table + 2 + index * entrySize;
-        const std::size_t turn = numberAt(data, entry + 8, 2, order) - firstTurned;
-        if (numberAt(data, entry, 2, order) == orientationTag && turn < std::size(turns)) return turns[turn];
+        if (numberAt(data, entry, 2, order) == orientationTag)
+            return Orientation{cameraDataStart.size() + entry + 8, order};
     }
     return std::nullopt;
+}
+
+std::optional<Turn> turnOf(ByteView cameraData) {
+    constexpr int firstTurned = 2;
+    constexpr Turn turns[] = {{false, true, false}, {false, true, true}, {false, false, true}, {true, false, false},
+                              {true, false, true},  {true, true, true},  {true, true, false}};
+    const auto orientation = orientationIn(cameraData);
+    if (!orientation) return std::nullopt;
+    const std::size_t turn = numberAt(cameraData, orientation->place, 2, orientation->order) - firstTurned;
+    return turn < std::size(turns) ? std::optional(turns[turn]) : std::nullopt;
 }
 
 Image turned(const Image& image, Turn turn) {
@@ -93,9 +115,18 @@ PixelSize pixelSizeOf(ByteView head) {
 
 PixelSize pixelSizeOfImageFile(const Path& path) {
     const Result<Descriptor> file = openFile(path, O_RDONLY | O_NONBLOCK);
-    Bytes head(imageHeadSize);
-    head.resize(file ? std::max<ssize_t>(0, pread(file->get(), head.data(), head.size(), 0)) : 0);
-    return pixelSizeOf(head);
+    return file ? pixelSizeOf(headOf(*file)) : PixelSize();
+}
+
+Result<void> setUpright(const Path& jpeg) {
+    const Descriptor file = TRY(openFile(jpeg, O_RDWR));
+    const Bytes head = headOf(file);
+    const std::size_t start = asText(head).find(cameraDataStart);
+    const auto orientation = start == std::string::npos ? std::nullopt : orientationIn(ByteView(head).subspan(start));
+    if (!orientation) return {};
+    const Bytes upright = orientation->order == ByteOrder::big ? Bytes{0, 1} : Bytes{1, 0};
+    const ssize_t written = pwrite(file.get(), upright.data(), upright.size(), start + orientation->place);
+    return written == std::ssize(upright) ? Error() : errnoError(errno, jpeg.native());
 }
 
 Result<Photo> decodePhoto(ByteView data, PixelSize bounds) {

@@ -15,6 +15,9 @@ inline constexpr std::size_t imageHeadSize = 1 << 20;
 PixelSize pixelSizeOf(ByteView head);
 PixelSize pixelSizeOfImageFile(const Path& path);
 
+// For a JPEG whose pixels stand upright, though its camera data would turn them.
+Result<void> setUpright(const Path& jpeg);
+
 struct Photo {
     Image image;
     bool wasChanged = false;  // turned or scaled

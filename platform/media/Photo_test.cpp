@@ -35,6 +35,18 @@ TEST(Photo, StandsAsTheCameraSays) {
     }
 }
 
+TEST(Photo, ThatStandsUprightIsTurnedNoMore) {
+    const TemporaryFolder folder;
+    const Path file = folder.path() / "a.jpg";
+    for (const char* camera : {"45786966000049492a0008000000010012010300010000000600000000000000",
+                               "4578696600004d4d002a00000008000101120003000000010006000000000000"}) {
+        *replaceFile(file, *formats::encodeJpeg(Image::blank(64, 32), *fromHex(camera)));
+        EXPECT_TRUE(decodePhoto(*readFile(file), {64, 64})->wasChanged);
+        EXPECT_TRUE(setUpright(file));
+        EXPECT_FALSE(decodePhoto(*readFile(file), {64, 64})->wasChanged);
+    }
+}
+
 TEST(Photo, OfALargePictureIsReadInASmallerSize) {
     Image flag = Image::blank(1000, 500);  // red, then blue
     for (int y = 0; y < flag.height; ++y)

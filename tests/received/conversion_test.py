@@ -13,6 +13,9 @@ from isolation import enter_own_network
 
 OLD = {"heif-images": False, "hevc-videos": False}
 FILMED = "2020-01-02T03:04:05"
+# What a camera writes into a photo: that its pixels are still to be turned, or not.
+TO_BE_TURNED, UPRIGHT = (b"Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0" + bytes([orientation]) + bytes(6)
+                         for orientation in (6, 1))
 
 
 def tool(*words):
@@ -31,7 +34,10 @@ class Conversion(Beamers):
         tool(*picture, "-frames:v", 1, made / "a.png")
         tool(*picture, "-f", "lavfi", "-i", "sine=d=1", "-c:v", "libx265", "-pix_fmt", "yuv420p",
              "-metadata", f"creation_time={FILMED}", made / "a.mov")
-        tool("heif-enc", made / "a.png", "-o", made / "a.heic")
+        tool(*picture, "-frames:v", 1, made / "a.jpg")
+        jpeg = (made / "a.jpg").read_bytes()
+        (made / "a.jpg").write_bytes(jpeg[:2] + b"\xff\xe1" + (len(TO_BE_TURNED) + 2).to_bytes(2, "big") + TO_BE_TURNED + jpeg[2:])
+        tool("heif-enc", made / "a.jpg", "-o", made / "a.heic")
         tool("heif-enc", made / "a.png", made / "a.png", "-o", made / "two.heic")
         cls.heic, cls.two_images, cls.hevc = ((made / name).read_bytes() for name in ("a.heic", "two.heic", "a.mov"))
 
@@ -63,7 +69,8 @@ class Conversion(Beamers):
         self.assertEqual(names_in(self.downloads), sorted(["IMG_7.jpg", "a.jpg", "a 2.jpg", "-i $(x).jpg", "%d.jpg",
                                                            "clip.mov", "live.stirpic", *as_they_are]))
         for name in "IMG_7.jpg", "-i $(x).jpg", "live.stirpic/live.jpg":
-            self.assertEqual((self.downloads / name).read_bytes()[:3], b"\xff\xd8\xff")
+            picture = (self.downloads / name).read_bytes()
+            self.assertEqual((picture[:3], UPRIGHT in picture), (b"\xff\xd8\xff", True))
         for name in "clip.mov", "live.stirpic/live.mov":
             self.assertEqual(codecs_of(self.downloads / name), ["h264", "aac"])
             self.assertIn(FILMED, tool("ffprobe", "-show_format", self.downloads / name))
