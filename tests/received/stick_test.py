@@ -7,10 +7,12 @@ from pathlib import Path
 from beamers import Beamers, names_in, start_receiving
 from isolation import enter_own_network
 from stick import mounted_stick
+from volumes import can_mount
 
 REFUSED = "This could not be saved: trip/10:30.txt (Invalid argument)."
 
 
+@unittest.skipUnless(can_mount(), "this user may not open /dev/fuse")
 class OntoAStick(Beamers):
     def setUp(self):
         self.stick = self.enterContext(mounted_stick(Path(self.enterContext(tempfile.TemporaryDirectory()))))
