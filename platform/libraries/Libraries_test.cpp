@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/libraries/CalendarStore.h"
 #include "platform/libraries/PhotoLibrary.h"
 #include "platform/testing/TestWorld.h"
 
@@ -58,6 +59,26 @@ TEST_F(Photos, AChangeTakesAllItsRequestsOrNone) {
         EXPECT_EQ(library->assets().size(), 1u);
         EXPECT_TRUE(is_empty(phone.folder / "Library/Unfinished"));
     }
+}
+
+TEST(Calendar, AnEventThatComesAgainTakesItsOwnPlaceAndNoOther) {
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    const auto import = [&](const std::vector<std::string>& events) {
+        std::string text = "BEGIN:VCALENDAR\n";
+        for (const std::string& event : events) text += "BEGIN:VEVENT\n" + event + "\nEND:VEVENT\n";
+        phone.run([&] { Program::current().shared<CalendarStore>()->importICS(toBytes(text), [](const auto&) {}); });
+        world.settle();
+        const auto files = fs::directory_iterator(phone.device.libraryFolder() / "Calendar");
+        return std::distance(begin(files), end(files));
+    };
+    EXPECT_EQ(import({"UID:party\nDTSTART:20271231T200000Z"}), 1);
+    EXPECT_EQ(import({"UID:party\nDTSTART:20271231T210000Z"}), 1);
+    EXPECT_EQ(import({"UID:party\nRECURRENCE-ID:20281231T210000Z"}), 2) << "one day of the series";
+    EXPECT_EQ(import({"SUMMARY:Tea"}), 3);
+    EXPECT_EQ(import({"SUMMARY:Tea\nDTSTART:20271231T200000Z"}), 4) << "nothing says that it is the same";
+    EXPECT_EQ(import({"UID:party", "UID:dinner"}), 4);
+    EXPECT_EQ(import({"UID:dinner"}), 5) << "the party is still in the earlier file";
 }
 
 TEST_F(Photos, AFileOfAnotherVolumeIsCopied) {

@@ -134,10 +134,14 @@ std::vector<CalendarEvent> parseCalendarEvents(std::string_view text) {
     std::vector<CalendarEvent> events;
     for (const auto& properties : componentsNamed("VEVENT", text)) {
         CalendarEvent& event = events.emplace_back();
+        std::string day;
         for (const Property& property : properties) {
+            if (property.name == "UID") event.identifier = trimmed(property.value);
+            if (property.name == "RECURRENCE-ID") day = trimmed(property.value);
             if (property.name == "SUMMARY") event.title = textOf(property);
             if (property.name == "DTSTART") readStart(property, event);
         }
+        if (!event.identifier.empty() && !day.empty()) event.identifier += " " + day;
     }
     return events;
 }

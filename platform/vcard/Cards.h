@@ -12,6 +12,7 @@ struct ContactCard {
 std::vector<ContactCard> parseContactCards(std::string_view text);
 
 struct CalendarEvent {
+    std::string identifier;  // its UID, and of one day of a series also which; empty when it has none
     std::string title;
     std::optional<Date> start;  // a time without a known zone, and a day, are taken as local
     bool isAllDay = false;
