@@ -26,8 +26,8 @@ class NotingWorkspace final : public SystemWorkspace {
 public:
     explicit NotingWorkspace(std::shared_ptr<std::vector<std::string>> opened) : opened_(std::move(opened)) {}
 
-    void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) override {
-        if (sensitive == Sensitive::no) opened_->push_back(url);
+    void openURLWithOptions(const std::string& url, OpenOptions options, std::function<void(Error)> done) override {
+        if (options.sensitive == Sensitive::no) opened_->push_back(url);
         Program::current().mainQueue->async(std::bind_front(done, Error{}));
     }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket-receive/TestWorkspace.h"
 #include "DemoApp/SDFlicketFakeTransfer.h"
 #include "notewaved/Notewaved.h"
 #include "platform/notices/DistributedCenter.h"
@@ -14,6 +15,7 @@ struct FakeTransfers : TestReceiving {
         phone.setFact(facts::internalBuild, true);
         phone.setPreference("EnableDebugMode", true);
         phone.install(builtManifest("com.velmar.notewaved"), notewavedMain);
+        phone.publishInEachProgram<Workspace>(std::make_shared<NotingWorkspace>());
         sources.fakeTransfers = SDFlicketFakeTransfer::playInto;
     }
 

@@ -47,7 +47,9 @@ void SDFlicketHandler::openURLsFrom(std::size_t index, std::shared_ptr<const std
         logReceiverBundleID({}, {}, (*urls)[index]);
         self.openURLsFrom(index + 1, urls, done);
     };
-    Workspace::current()->openURL(url, sensitivityOf(url), weakly(this, opened));
+    // A link is nowhere else, so an app that cannot show it has not opened it.
+    Workspace::current()->openURLWithOptions(url, {.sensitive = sensitivityOf(url), .needsScreen = isJustLinks()},
+                                             weakly(this, opened));
 }
 
 void SDFlicketHandler::openDocument(const std::string& url, const std::string& bundleIdentifier,
