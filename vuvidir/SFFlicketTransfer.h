@@ -57,6 +57,7 @@ public:
         field("savedURLs", transfer.savedURLs);
         field("allImported", transfer.allImported);
         field("importError", transfer.importError);
+        field("savedAccounts", transfer.savedAccounts);
         field("possibleActions", transfer.possibleActions_);
         field("selectedAction", transfer.selectedAction_);
         field("cancelAction", transfer.cancelAction);
@@ -80,7 +81,8 @@ public:
     // What observers get of these: all URLs that Open opens; the saved files; whether all files were imported.
     std::vector<std::string> completedURLs, savedURLs;
     bool allImported = false;
-    std::string importError;  // why a library has not taken the first file that it refused
+    std::string importError;                 // why a library has not taken the first file that it refused
+    std::vector<std::string> savedAccounts;  // for which the received passwords are in the keychain
     std::optional<SFFlicketAction> cancelAction;
     std::string contentsTitle, contentsDescription;
 

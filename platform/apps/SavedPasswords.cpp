@@ -10,7 +10,7 @@ Error errorOfKeychain(KeychainStatus status) {
 
 }  // namespace
 
-Result<void> savePassword(const std::string& site, const std::string& user, std::string_view password) {
+Result<std::string> savePassword(const std::string& site, const std::string& user, std::string_view password) {
     Dictionary item{{kKeychainClass, kKeychainClassGenericPassword},
                     {kKeychainAttrAccessGroup, kSavedPasswordsAccessGroup},
                     {kKeychainAttrService, site},
@@ -28,6 +28,7 @@ Result<void> savePassword(const std::string& site, const std::string& user, std:
         KeychainStatus status = KeychainItemCopyMatching(anyOfThatName, &saved);
         if (status == kKeychainSuccess && saved != item.at(kKeychainValueData)) continue;
         if (status == kKeychainItemNotFound) status = KeychainItemAdd(item);
+        if (status == kKeychainSuccess) return item.get(kKeychainAttrAccount, "");
         if (status != kKeychainDuplicateItem) return errorOfKeychain(status);
     }
 }

@@ -8,8 +8,8 @@
 inline constexpr std::string_view kSavedPasswordsAccessGroup = "com.velmar.saved-passwords";
 
 // Replaces nothing: where that site and user have another password, this one is saved for "USER 2", "USER 3" and so
-// on, with the user's real name as its label. On any queue of a program.
-Result<void> savePassword(const std::string& site, const std::string& user, std::string_view password);
+// on, with the user's real name as its label. Answers for whom it is saved. On any queue of a program.
+Result<std::string> savePassword(const std::string& site, const std::string& user, std::string_view password);
 
 // One of them, without its password.
 struct SavedPassword {

@@ -167,7 +167,7 @@ class Accounts(Beamers):
         receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         sent = self.desk.run(*words, "Bob", "-", input=link)
         receivers[0].wait_for_output("wants to send you a password for example.org.")
-        receivers[0].wait_for_output("Done. Saved in the keychain.")
+        receivers[0].wait_for_output("Done. Saved in the keychain for ann.")
         self.assertEqual(bob.tool("keychain", "read", "--service", "example.org", "--account", "ann"), SECRET)
 
         refused = [self.desk.run(*words, "Stranger", "-", input=link, check=False),

@@ -143,7 +143,7 @@ std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::in
     const std::vector<std::string>& urls = transfer.completedURLs;
     const bool arePasswords = !urls.empty() && equalIgnoringCase(schemeOfURL(urls[0]), SFEncryptedCredentialURLScheme);
     if (hasCompleted(transfer)) {
-        if (arePasswords) return {"Done. Saved in the keychain."};
+        if (arePasswords) return {"Done. Saved in the keychain for " + join(transfer.savedAccounts, " and ") + "."};
         return listing("Done. Received", urls);
     }
     if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed)

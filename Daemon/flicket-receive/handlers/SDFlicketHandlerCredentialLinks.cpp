@@ -20,15 +20,17 @@ std::optional<SFSharablePassword> decryptedCredential(std::string_view url) {
     return {};
 }
 
-bool saveCredential(const std::optional<SFSharablePassword>& credential) {
+// Answers the account for which it is saved.
+std::optional<std::string> saveCredential(const std::optional<SFSharablePassword>& credential) {
     if (!credential || credential->displayName.empty()) {
         flicket_log.error(credential ? "### No URL for opening received credential?" : "### No credential?");
-        return false;
+        return {};
     }
     flicket_log.notice("Opening password manager url");
-    const Error error = savePassword(credential->displayName, credential->user, credential->password).error();
-    if (error) flicket_log.error("The password was not saved: %@", error);
-    return !error;
+    const auto account = savePassword(credential->displayName, credential->user, credential->password);
+    if (account) return *account;
+    flicket_log.error("The password was not saved: %@", account.error());
+    return {};
 }
 
 }  // namespace
@@ -48,8 +50,12 @@ void SDFlicketHandlerCredentialLinks::updatePossibleActions() {
 }
 
 void SDFlicketHandlerCredentialLinks::handleAction() {
-    const auto save = [this](const std::string& url, Succeeded done) {
-        inBackground([credential = decryptedCredential(url)] { return saveCredential(credential); }, std::move(done));
+    const auto save = [this](const std::string& url, const Succeeded& done) {
+        inBackground([credential = decryptedCredential(url)] { return saveCredential(credential); },
+                     [this, done](const std::optional<std::string>& account) {
+                         if (account) transfer->savedAccounts.push_back(*account);
+                         done(account.has_value());
+                     });
     };
     forEachItem(save, [this](bool allSaved) { complete({.success = allSaved}); });
 }

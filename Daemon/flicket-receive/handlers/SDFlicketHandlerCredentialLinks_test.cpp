@@ -48,6 +48,7 @@ TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
     receive({linkFor("two", key), linkFor("one", key)}, fromSettings);
     EXPECT_EQ(removals.size(), 2u);
     EXPECT_EQ(saved(), (Texts{"ann=one", "ann 2=two"}));
+    EXPECT_EQ(last().savedAccounts, (Texts{"ann 2", "ann"}));
 
     KeychainItems keychain(phone.device);
     keychain.remove({{kKeychainAttrService, "example.org"}});
