@@ -120,6 +120,7 @@ TEST_F(Lessonet, AnAcceptedAndFinishedTransferOutlivesTheDaemon) {
     accept();
     daemon->restart();
     world.settle();
+    phone.setFact(facts::uiLocked, false);
     EXPECT_EQ(filesIn(downloads), Texts{"accepted.txt"});
 }
 

@@ -28,6 +28,7 @@ std::shared_ptr<SDFlicketReceiveManager> SDFlicketReceiveManager::make(OtherSour
         new SDFlicketReceiveManager(std::move(sources), std::move(handlers)));
     manager->transferManager_->delegate = manager;
     manager->transferManager_->activateService();
+    manager->transferManager_->finishPersistedTransfers();
     return manager;
 }
 

@@ -1,4 +1,5 @@
 #include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket/receiver/ReceiveFolder.h"
 
 #include "platform/settings/DeviceFacts.h"
 
@@ -56,7 +57,9 @@ TEST_F(ReceiveManager, OtherSourcesRunFromStartToStopAndHearTheAnswer) {
     const auto lessonet = std::make_shared<Lessonet>();
     sources.lessonet = [lessonet](const std::shared_ptr<SDFlicketAlertManager>& transfers) {
         transfers->lessonetDelegate = lessonet;
-        transfers->askEventForRecordID("..", {{kSFOperationItemsKey, Array{"https://example.com"}}});
+        *makeReceiveFolder("one");
+        for (const char* identifier : {"..", "one"})
+            transfers->askEventForRecordID(identifier, {{kSFOperationItemsKey, Array{"https://example.com"}}});
         return Subscription([lessonet] { lessonet->heard.push_back("lessonet stopped"); });
     };
     sources.fakeTransfers = [lessonet](const auto&) {
@@ -70,11 +73,13 @@ TEST_F(ReceiveManager, OtherSourcesRunFromStartToStopAndHearTheAnswer) {
 
     accept();
     dismiss();
+    choose(updates.at(0).cancelAction.value());
     EXPECT_TRUE(exists(downloads / "mine")) << "an identifier is no path";
 
     daemon->run([&] { manager.lock()->stop(); });
     EXPECT_EQ(workers.takeCalls(), Texts{"stop"});
-    EXPECT_EQ(std::exchange(lessonet->heard, {}), (Texts{"accepted ..", "declined ..", "lessonet stopped"}));
+    EXPECT_EQ(std::exchange(lessonet->heard, {}),
+              (Texts{"accepted one", "declined one", "declined ..", "lessonet stopped"}));
 
     phone.setFact(facts::internalBuild, true);
     daemon->run([&] {

@@ -25,12 +25,14 @@ bool mayBeDismissedUnseen(const SFFlicketTransfer& transfer) {
     return transfer.metaData.didAutoAccept && std::ranges::none_of(transfer.receivedItems, mayBeLost);
 }
 
+bool areSavedFiles(const std::vector<SFFlicketReceivedItem>& items) {
+    return !items.empty() && std::ranges::all_of(items, &SFFlicketReceivedItem::isSaved);
+}
+
 }  // namespace
 
 SDFlicketTransferManager::SDFlicketTransferManager(std::vector<HandlerRow> handlers)
-    : handlerTable_(std::move(handlers)) {
-    withReceiveFolders(loadAllPersistedTransfers);
-}
+    : handlerTable_(std::move(handlers)) {}
 
 // The service
 
@@ -78,23 +80,30 @@ void SDFlicketTransferManager::notifyObserversOfRemovedTransfer(const SFFlicketT
 void SDFlicketTransferManager::askEventForRecordID(const std::string& recordID, const Dictionary& results) {
     dispatchQueue()->assertCurrent();
     const auto transfer = std::make_shared<SFFlicketTransfer>(recordID, results);
+    const HandlerRef handler = addTransfer(transfer);
+    if (!handler) return;
+    if (transfer->metaData.canAutoAccept && !std::dynamic_pointer_cast<SDFlicketHandlerUnsupportedType>(handler))
+        acceptAutomatically(transfer);
+    else
+        setTransferState(State::waitingForAnswer, transfer, Notify::yes);
+}
+
+SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::addTransfer(const TransferRef& transfer) {
     const AnnouncedItems items(*transfer, AppRegistry::current());
     transfer->metaData.items = items.groups;
     flicket_log.notice("New incoming transfer %@ with items %@", transfer, items);
-    if (const auto replaced = std::exchange(transferIdentifierToTransfer_[recordID], transfer))
+    if (const auto replaced = std::exchange(transferIdentifierToTransfer_[transfer->identifier], transfer))
         replaced->observer = nullptr;
 
     const HandlerRef handler = determineHandlerForTransfer(transfer, items);
     transfer->observer = weakly(this, [weak = std::weak_ptr(transfer)](SDFlicketTransferManager& self, auto key) {
         self.observedValueChanged(key, TransferRef(weak));
     });
-    if (!handler) return failTransfer(transfer, State::failed, FailureReason::noHandler);
-
-    setHandler(handler);
-    if (transfer->metaData.canAutoAccept && !std::dynamic_pointer_cast<SDFlicketHandlerUnsupportedType>(handler))
-        acceptAutomatically(transfer);
+    if (handler)
+        setHandler(handler);
     else
-        setTransferState(State::waitingForAnswer, transfer, Notify::yes);
+        failTransfer(transfer, State::failed, FailureReason::noHandler);
+    return handler;
 }
 
 void SDFlicketTransferManager::acceptAutomatically(const TransferRef& record) {
@@ -103,6 +112,28 @@ void SDFlicketTransferManager::acceptAutomatically(const TransferRef& record) {
     record->metaData.didAutoAccept = true;
     const SFFlicketAction first = record->possibleActions().front();
     transfer(*record, first);
+}
+
+void SDFlicketTransferManager::finishPersistedTransfers() {
+    const auto goOn = weakly(this, [](SDFlicketTransferManager& self, const auto& unfinished) {
+        if (!unfinished) return self.nextLook_.failed();
+        for (const TransferRef& transfer : *unfinished) self.acceptAgain(transfer);
+    });
+    withReceiveFolders(
+        [queue = dispatchQueue(), goOn] { queue->async(std::bind_front(goOn, loadAllPersistedTransfers())); });
+}
+
+// Its handler sees no difference. An app may have gone since, and with it the action that the user chose.
+void SDFlicketTransferManager::acceptAgain(const TransferRef& record) {
+    const SFFlicketAction chosen = record->selectedAction().value();
+    record->setSelectedAction({});
+    if (!addTransfer(record)) return;
+    setTransferState(State::received, record, Notify::no);
+    const std::vector<SFFlicketAction> offered = record->possibleActions();
+    auto action = std::ranges::find(offered, chosen);
+    if (action == offered.end()) action = std::ranges::find(offered, true, &SFFlicketAction::shouldUpdateUserResponse);
+    if (action == offered.end()) return notifyObserversOfUpdatedTransfer(record);
+    transfer(*record, *action);
 }
 
 SDFlicketTransferManager::TransferRef SDFlicketTransferManager::refreshedTransfer(std::string_view event,
@@ -183,6 +214,7 @@ void SDFlicketTransferManager::setHandler(const HandlerRef& handler) {
 void SDFlicketTransferManager::handlerCompleted(const HandlerRef& handler, SDFlicketHandler::Outcome outcome) {
     const TransferRef& transfer = handler->transfer;
     if (handler != handlerForTransfer(*transfer)) return;  // removed or replaced meanwhile
+    if (outcome.later) return notifyObserversOfUpdatedTransfer(transfer);
     if (!outcome.success) return handlerFailed(*handler);
     setTransferState(outcome.keep ? State::completedAndKept : State::completed, transfer, Notify::yes);
     if (!outcome.keep && outcome.cleanUp) removeTransfer(transfer);
@@ -250,6 +282,7 @@ void SDFlicketTransferManager::observedValueChanged(SFFlicketTransfer::ObservedK
     if (key == SFFlicketTransfer::ObservedKey::userResponse) return transferUserResponseUpdated(transfer);
     if (const HandlerRef handler = handlerForTransfer(*transfer)) handler->updateTexts();
     notifyObserversOfUpdatedTransfer(transfer);
+    if (transfer->needsAction() && areSavedFiles(transfer->receivedItems)) markTransferAsDone(*transfer);
     if (transfer->needsAction() && mayBeDismissedUnseen(*transfer))
         limitUnansweredFailures(transfer);
     else
@@ -261,19 +294,27 @@ void SDFlicketTransferManager::transferUserResponseUpdated(const TransferRef& tr
     const SFFlicketUserResponse response = transfer->userResponse();
     if (response == SFFlicketUserResponse::none) return;
 
+    // What could not outlive the daemon is not accepted.
+    const Error obstacle = response == SFFlicketUserResponse::accepted ? keepAcceptance(*transfer).error() : Error();
+    const bool isAccepted = response == SFFlicketUserResponse::accepted && !obstacle;
+
     using Extract = SDFlicketAlertManagerDelegate::ExtractImagesFromStirpics;
     const HandlerRef handler = handlerForTransfer(*transfer);
     const Extract extract = handler && handler->shouldExtractImagesFromStirpics() ? Extract::yes : Extract::no;
     for (const auto& told : {delegate.lock(), lessonetDelegate.lock()}) {
-        if (told && response == SFFlicketUserResponse::accepted)
+        if (told && isAccepted)
             told->acceptingTransferWithRecordID(transfer->identifier, transfer->customDestinationURL, extract);
         else if (told)
             told->cancelingTransferWithRecordID(transfer->identifier, transfer->failureReason);
     }
-    if (response == SFFlicketUserResponse::accepted)
+    if (isAccepted) {
         notifyObserversOfUpdatedTransfer(transfer);
-    else
+    } else if (obstacle) {
+        transfer->error = obstacle;
+        failTransfer(transfer, State::failed, FailureReason::transferFailed);
+    } else {
         removeTransfer(transfer);
+    }
 
     if (transfer->metaData.transferTypes & kSFFlicketTransferTypeCredentialLinks)
         SFMetricsLog("com.velmar.sharing.FlicketCredentialResponse", {{"response", static_cast<int>(response)}});

@@ -6,6 +6,7 @@
 #include "Daemon/core/SDKonduDaemon.h"
 #include "Daemon/flicket-receive/HandlerTable.h"
 #include "Daemon/flicket-receive/SDFlicketAlertManager.h"
+#include "platform/queues/Backoff.h"
 #include "vuvidir/SFFlicketTransferProtocols.h"
 
 // Keeps a record and a handler for each received transfer, from the sender's question until it is removed. Shows
@@ -16,6 +17,9 @@ class SDFlicketTransferManager final : public SDKonduDaemon,
                                        public SDFlicketAlertManager {
 public:
     explicit SDFlicketTransferManager(std::vector<HandlerRow> handlers = handlerTable());
+
+    // Goes on with what was accepted in an earlier run of the daemon. While Downloads is away it looks again and again.
+    void finishPersistedTransfers();
 
     void askEventForRecordID(const std::string& recordID, const Dictionary& results) override;
     void progressEventForRecordID(const std::string& recordID, const Dictionary& results) override;
@@ -46,7 +50,9 @@ private:
     void connectionInvalidated(const ConnectionRef& connection) override;
 
     TransferRef refreshedTransfer(std::string_view event, const std::string& recordID, const Dictionary& results);
+    HandlerRef addTransfer(const TransferRef& transfer);
     void acceptAutomatically(const TransferRef& transfer);
+    void acceptAgain(const TransferRef& transfer);
 
     HandlerRef determineHandlerForTransfer(const TransferRef& transfer, const AnnouncedItems& items) const;
     HandlerRef handlerForTransfer(const SFFlicketTransfer& transfer) const;
@@ -68,4 +74,5 @@ private:
     std::map<std::string, TransferRef> transferIdentifierToTransfer_;
     std::map<std::string, HandlerRef> transferIdentifierToHandler_;
     std::deque<UnansweredFailure> unansweredFailures_;  // the oldest first
+    Backoff nextLook_{SFMainQueue(), [this] { finishPersistedTransfers(); }};
 };

@@ -204,10 +204,10 @@ TEST_F(TransferManager, AnotherDeviceWithTheSameDownloadsClearsAwayOnlyWhatNobod
     put(file);
     TestDevice& other = world.addDevice("other");
     other.setFact(facts::downloadsFolder, downloads.native());
-    other.run(loadAllPersistedTransfers);
+    EXPECT_TRUE(other.run(loadAllPersistedTransfers));
     EXPECT_TRUE(exists(file));
     daemon->kill();
-    other.run(loadAllPersistedTransfers);
+    EXPECT_TRUE(other.run(loadAllPersistedTransfers));
     EXPECT_FALSE(exists(file));
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Daemon/flicket-receive/UnfinishedTransfer.h"
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
@@ -68,26 +69,46 @@ std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer) {
     return *base / transfer.identifier;
 }
 
-void loadAllPersistedTransfers() {
+Result<void> keepAcceptance(const SFFlicketTransfer& transfer) {
+    const auto folder = transferURLForTransfer(transfer);
+    if (!folder) return posixError(posix::noSuchFile);
+    if (isAcceptedAndWhole(*folder / kReceiveFolderName)) return {};  // it is stored
+    return storeAcceptedTransfer(*folder, transfer);
+}
+
+Result<std::vector<std::shared_ptr<SFFlicketTransfer>>> loadAllPersistedTransfers() {
     flicket_log.info("Loading all persisted transfers");
     const auto base = persistedTransfersBaseURL();
-    if (!base) return;
+    if (!base) return posixError(posix::noSuchFile);
 
+    std::vector<std::shared_ptr<SFFlicketTransfer>> unfinished;
     std::error_code problem;
     for (fs::directory_iterator entry(*base, problem); entry != fs::directory_iterator(); entry.increment(problem)) {
         const Path& path = entry->path();
         if (path.filename().native().starts_with('.')) continue;
-        const auto lock = lockTransferFolder(path);
+        auto lock = lockTransferFolder(path);
         if (!lock) continue;
-        if (isAcceptedAndWhole(path / kReceiveFolderName)) {
-            flicket_log.notice("Finishing the move of %@", path);
-            std::ignore = finishMove(path);
+        if (!isAcceptedAndWhole(path / kReceiveFolderName)) {
+            flicket_log.error("%{public}@ receive data at %@ is not valid", "loadAllPersistedTransfers", path);
+            cleanUpURL(path);
             continue;
         }
-        flicket_log.error("%{public}@ receive data at %@ is not valid", "loadAllPersistedTransfers", path);
-        cleanUpURL(path);
+        if (auto transfer = readUnfinishedTransfer(path)) {
+            holdTransferFolder(path, *std::move(lock));
+            unfinished.push_back(*std::move(transfer));
+        } else if (transfer.error().is(posix::domain, posix::noSuchFile)) {
+            flicket_log.notice("Finishing the move of %@", path);
+            std::ignore = finishMove(path);
+        } else {
+            flicket_log.error("Leaving %@ as it is: %@", path, transfer.error());
+        }
     }
     removeBaseIfEmpty(*base);
+    return unfinished;
+}
+
+void markTransferAsDone(const SFFlicketTransfer& transfer) {
+    if (const auto folder = transferURLForTransfer(transfer)) markAsDone(*folder / kReceiveFolderName);
 }
 
 void cleanUpTransfer(SFFlicketTransfer& transfer) {

@@ -7,12 +7,20 @@
 
 std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer);
 
-// No transfer outlives the daemon, so at its start this clears away the folders that an earlier run has left. The items
-// of one that is marked as accepted and whole go to Downloads; if they cannot, it stays until the next start. Transfers
-// of another device that runs with the same Downloads are left alone.
-void loadAllPersistedTransfers();
+// Stores what it takes to finish the transfer in another run of the daemon, before the sender hears that it is
+// accepted.
+Result<void> keepAcceptance(const SFFlicketTransfer& transfer);
+
+// Answers the transfers of an earlier run that were accepted and whole, but not finished, each with the chosen action
+// as the selected one; and clears away all else that it has left. Where nothing but the items was stored, those go to
+// Downloads. Transfers of another device that runs with the same Downloads are left alone. Fails while Downloads is
+// away.
+Result<std::vector<std::shared_ptr<SFFlicketTransfer>>> loadAllPersistedTransfers();
+
+// What is left to be done with the items needs no other run of the daemon: they are in Downloads, and in their library.
+void markTransferAsDone(const SFFlicketTransfer& transfer);
 
 // Deletes the transfer's folder. In a destination that the user chose it deletes only the items of a transfer that
-// was not completed. But what is marked as accepted and whole, and was not taken by a handler, goes to Downloads as at
-// a start; the record is then completed, and says where the items lie.
+// was not completed. But files that are marked as accepted and whole, and were not taken by a handler, go to Downloads;
+// the record is then completed, and says where they lie.
 void cleanUpTransfer(SFFlicketTransfer& transfer);

@@ -235,21 +235,17 @@ TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
     EXPECT_EQ(removals.size(), 6u);
 }
 
-TEST_F(BeamReceive, FilesThatCannotBeSavedAreNotThrownAwayAndAreSavedAtTheNextStart) {
+TEST_F(BeamReceive, FilesThatCannotBeSavedAreSavedOnceTheyCan) {
     beamReceive({"--yes"});
     Incoming incoming = ask({"a.txt"});
     phone.setFact(facts::downloadsFolder, "/dev/null/gone");
     upload(incoming);
+    world.advance(60s);
+    EXPECT_TRUE(output().ends_with(
+        "\nIt has arrived, and is saved as soon as that is possible: /dev/null/gone: Not a directory.\n"));
     phone.setFact(facts::downloadsFolder, downloads.native());
-    const Path stranded = incoming.folder / "Files/a.txt";
-    EXPECT_TRUE(output().ends_with(" " + stranded.native() + "\n"));
-    beam->signal(SIGINT);
-
-    beamReceive();
-    EXPECT_TRUE(output().ends_with(" " + stranded.native() + "\n"));
-    daemon->restart();
-    world.advance(5s);
-    EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
+    world.advance(60s);
+    EXPECT_EQ(output(), "Done. Saved as " + shown("a.txt") + "\n");
 }
 
 TEST_F(BeamReceive, AnEndAfterTheSenderWasToldOfSuccessKeepsTheFiles) {

@@ -160,7 +160,8 @@ void SeededRun::disturb(const Plan::Disturbance& disturbance) {
         case Mishap::senderCancels: senderLeft_ = true; return sender_->cancel();
         case Mishap::receiverCancels:
             receiver_->dismissAll();  // an acceptance of the same instant may come first
-            return noteLossOnSofa();
+            receiverDroppedLinks_ = items_.files.empty();
+            return;
         case Mishap::connectionsReset: return network.resetConnections(host);
         case Mishap::connectionsFallSilent: return network.silenceConnections(host);
         case Mishap::linkDown:
@@ -173,7 +174,6 @@ void SeededRun::disturb(const Plan::Disturbance& disturbance) {
         case Mishap::screenOff: return untilMended([&hit](bool on) { hit.device.setFact(facts::screenOn, on); });
         case Mishap::daemonKilled:
         case Mishap::daemonTerminated:
-            if (!disturbance.atSender) noteLossOnSofa();
             hit.daemon().signal(disturbance.mishap == Mishap::daemonKilled ? SIGKILL : SIGTERM);
             return mends_.push_back([&hit] { hit.daemon().start(); });
         case Mishap::misfortune: return strike();
@@ -186,7 +186,6 @@ void SeededRun::disturb(const Plan::Disturbance& disturbance) {
 }
 
 void SeededRun::strike() {
-    noteLossOnSofa();
     misfortunes_->strike();
     for (const auto& [what, times] : misfortunes_->counts) course += formatText(" %s", what);
     senderLeft_ |= !sender_->app.running();
@@ -195,12 +194,6 @@ void SeededRun::strike() {
         for (TestProgram* program : {&both_.desk.daemon(), &both_.sofa.daemon(), &sender_->app, &receiver_->app})
             program->start();
     });
-}
-
-// Links come with the question, and are kept nowhere until they are opened. Files have no such excuse.
-void SeededRun::noteLossOnSofa() {
-    const auto& transfers = receiver_->transfers;
-    receiverLostLinks_ |= !transfers.empty() && transfers[0].accepted && items_.files.empty();
 }
 
 void SeededRun::mendAll() {
@@ -290,8 +283,8 @@ void SeededRun::checkItems() {
     const bool sent = sender_->saw(kSFOperationEventFinished);
     EXPECT_FALSE(!accepted && arrived != Items()) << "nothing was accepted";
     EXPECT_FALSE(completed && arrived != expected) << "the receiver reports success";
-    EXPECT_FALSE(sent && arrived != expected && !receiverLostLinks_) << "the sender reports success";
-    if (sent && arrived != expected) reached.insert("links sent, then dismissed or lost on Sofa");
+    EXPECT_FALSE(sent && arrived != expected && !receiverDroppedLinks_) << "the sender reports success";
+    if (sent && arrived != expected) reached.insert("links sent, then dismissed on Sofa");
 }
 
 void SeededRun::checkLibrary() {

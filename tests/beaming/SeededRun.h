@@ -26,7 +26,6 @@ private:
     void waitFor(const Plan::Disturbance& disturbance);
     void disturb(const Plan::Disturbance& disturbance);
     void strike();
-    void noteLossOnSofa();
     void mendAll();
     void awaitBothEnds();
 
@@ -47,6 +46,6 @@ private:
 
     std::optional<Misfortunes> misfortunes_;
     std::vector<Task> mends_;
-    bool senderLeft_ = false;         // its app cancelled or was killed, and so hears of no end
-    bool receiverLostLinks_ = false;  // Sofa had them when its user threw them away or its daemon was ended
+    bool senderLeft_ = false;            // its app cancelled or was killed, and so hears of no end
+    bool receiverDroppedLinks_ = false;  // the user of Sofa, who had accepted them
 };

@@ -82,10 +82,9 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
     incoming.typesSoFar |= transfer.metaData.transferTypes;
     if (!hasQuestion(incoming)) withdrawQuestionAbout(transfer.identifier);
 
-    // A transfer with stranded files stays, so that each run reminds of them until they have been moved.
     const bool completed =
         transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
-    if (completed || !strandedFiles(transfer).empty()) {
+    if (completed) {
         concluded_.insert(transfer.identifier);
         if (transfer.transferState == State::completedAndKept)
             answer(incoming, false);  // else it would wait for "Open"
@@ -128,6 +127,8 @@ void IncomingTransfers::advance(Incoming& incoming) {
         terminal_->print(descriptionText(transfer));
     if (waitsForUnlock(transfer) && !std::exchange(incoming.toldOfLock, true))
         terminal_->print("It has arrived, and waits for \"device unlock\".");
+    if (isBeingPutInPlace(transfer) && transfer.error && !std::exchange(incoming.toldOfObstacle, true))
+        terminal_->print("It has arrived, and is saved as soon as that is possible: " + transfer.error.text + ".");
 }
 
 void IncomingTransfers::offer(Incoming& incoming) {

@@ -27,7 +27,7 @@ private:
         SFFlicketTransfer transfer;
         std::int64_t typesSoFar = 0;              // a handler that takes over from a failed one has its own
         bool answered = false, declined = false;  // here
-        bool wasShown = false, toldOfProgress = false, toldOfLock = false;
+        bool wasShown = false, toldOfProgress = false, toldOfLock = false, toldOfObstacle = false;
         std::set<std::string> refusedApps;
         bool choseApp = false;
         ProgressLine progress{"received"};

@@ -123,21 +123,7 @@ std::string openText(const SFFlicketTransfer& transfer, const SFFlicketAction& a
     return "Open " + filesText(transfer) + " with " + app.localizedTitle + "?";
 }
 
-std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer) {
-    if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed) return {};
-    std::vector<std::string> urls = transfer.completedURLs;
-    std::erase_if(urls, [&](const std::string& url) {
-        const Path path = pathOfFileURL(url).value_or(Path());
-        std::error_code ignored;
-        return std::ranges::count(path, Path(transfer.identifier)) == 0 || !exists(path, ignored);
-    });
-    return urls;
-}
-
 std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar, bool declinedHere) {
-    if (const std::vector<std::string> stranded = strandedFiles(transfer); !stranded.empty())
-        return listing("Not all could be saved in Downloads; the device's next start tries again. Until then see",
-                       stranded);
     if (!transfer.savedURLs.empty()) return savedLines(transfer, typesSoFar | transfer.metaData.transferTypes);
 
     const std::vector<std::string>& urls = transfer.completedURLs;

@@ -9,9 +9,6 @@ std::string descriptionText(const SFFlicketTransfer& transfer);  // the transfer
 std::string offerText(const SFFlicketTransfer& transfer);
 std::string openText(const SFFlicketTransfer& transfer, const SFFlicketAction& app);  // a question
 
-// The URLs of the files that have arrived whole, and still lie in the transfer's folder since no app took them.
-std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer);
-
-// What became of a transfer that is completed, is removed, or has stranded files. `typesSoFar` are the type bits of
-// all handlers that it has had; `declinedHere` tells that nobody else has declined it.
+// What became of a transfer that is completed or removed. `typesSoFar` are the type bits of all handlers that it has
+// had; `declinedHere` tells that nobody else has declined it.
 std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar, bool declinedHere);

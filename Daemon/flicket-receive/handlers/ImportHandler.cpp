@@ -1,5 +1,6 @@
 #include "Daemon/flicket-receive/handlers/ImportHandler.h"
 
+#include "Daemon/flicket-receive/TransferFolders.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/RegularFile.h"
 
@@ -31,6 +32,7 @@ void ImportHandler::readItem(const std::string& url, std::size_t sizeMax,
 
 void ImportHandler::showAndComplete(const std::optional<std::string>& link, bool allImported) {
     if (!link) return complete({.success = false});
+    markTransferAsDone(*transfer);  // or an end while the app starts would have all imported again
     const auto app = bundleProxy_ ? std::optional(bundleProxy_->bundleIdentifier) : std::nullopt;
     openURLs(
         {*link}, [this, allImported](bool opened) { complete({.success = allImported && opened}); }, app);

@@ -135,10 +135,20 @@ void SDFlicketHandler::triggerSelectedActionIfAppropriate() {
     if (transfer->transferState == State::received) transfer->transferState = State::actionRunning;
     flicket_log.notice("Triggering action %@", action);
     transfer->setSelectedAction({});
+    transfer->error = {};
+    runningAction_ = action;
     if (!action->actionHandler) return;
     action->shouldUpdateUserResponse ? saveInDownloads(action->actionHandler) : action->actionHandler();
 }
 
 void SDFlicketHandler::complete(Outcome outcome) const {
     if (completionHandler) completionHandler(outcome);
+}
+
+void SDFlicketHandler::postpone(const Error& obstacle) {
+    flicket_log.error("Postponing action %@: %@", runningAction_, obstacle);
+    transfer->error = obstacle;
+    transfer->setSelectedAction(runningAction_);
+    postponed_.failed();
+    complete({.success = false, .later = true});
 }

@@ -2,6 +2,7 @@
 
 #include "platform/apps/AppRegistry.h"
 #include "platform/apps/SystemApps.h"
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Program.h"
 #include "vuvidir/SFFlicketTransfer.h"
 
@@ -27,6 +28,7 @@ public:
         bool success;         // else the cloud drive is offered, or the transfer fails
         bool keep = false;    // the items stay where they are, and Open is offered
         bool cleanUp = true;  // a completed transfer is removed with its folder
+        bool later = false;   // nothing has ended: see postpone()
     };
 
     SDFlicketHandler(TransferRef transfer, const HandlerKind& kind);
@@ -85,6 +87,7 @@ protected:
                                     std::string_view url = {});
     void removeItemAtURLToFreeUpSpace(std::string_view url) const;  // only from the transfer's own folder
     void complete(Outcome outcome) const;
+    void postpone(const Error& obstacle);  // the running action is chosen again until the obstacle has gone
 
     // Makes a callback for any queue of one that needs the main queue, and this handler still there.
     template <class Callback>
@@ -125,4 +128,6 @@ private:
 
     const bool hasFiles_, hasLinks_;
     Subscription lockStatus_;
+    std::optional<SFFlicketAction> runningAction_;
+    Backoff postponed_{Program::current().mainQueue, [this] { triggerSelectedActionIfAppropriate(); }};
 };

@@ -50,6 +50,10 @@ void SDFlicketHandlerCredentialLinks::updatePossibleActions() {
 }
 
 void SDFlicketHandlerCredentialLinks::handleAction() {
+    const auto monitor = SDStatusMonitor::sharedMonitor();
+    if (monitor->myVelmarID() && !monitor->copyMyVelmarIDSecIdentity())  // it comes some time after the first unlock
+        return postpone(posixError(posix::tryAgain, "the account has no certificate yet"));
+
     const auto save = [this](const std::string& url, const Succeeded& done) {
         inBackground([credential = decryptedCredential(url)] { return saveCredential(credential); },
                      [this, done](const std::optional<std::string>& account) {

@@ -3,13 +3,13 @@
 #include "platform/crypto/CertificateAuthority.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "vuvidir/SFSharablePassword.h"
 
 namespace {
 
 struct Credentials : TestReceiving {
     Credentials() {
-        const auto agent = std::make_shared<FakeAccountAgent>();
         agent->identity = {key, {CertificateAuthority::root(CertificateTerms::lasting("Ann", {}, 1)).certificate()}};
         phone.publishInEachProgram<AccountIdentityProvider>(agent);
         phone.setFact(facts::accountName, "ann@example.com");
@@ -38,6 +38,7 @@ struct Credentials : TestReceiving {
         return texts;
     }
 
+    const std::shared_ptr<FakeAccountAgent> agent = std::make_shared<FakeAccountAgent>();
     const PrivateKey key = PrivateKey::generate();
     const Dictionary fromSettings{{kSFOperationBundleIDKey, "com.velmar.Preferences"}};
 };
@@ -59,6 +60,26 @@ TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
                   {kKeychainValueData, toBytes("the user's own")}});
     receive({linkFor("three", key)}, fromSettings);
     EXPECT_EQ(saved(), Texts{"ann 2=three"});
+}
+
+TEST_F(Credentials, OneThatWaitsForTheUnlockOutlivesTheDaemonAndLiesNowhereInTheClear) {
+    phone.setFact(facts::uiLocked, true);
+    receive({linkFor("correct-horse", key)}, fromSettings);
+    daemon->kill();
+    for (const Path file : filesIn(phone.folder)) {
+        const std::string content(asText(readFile(phone.folder / file).valueOr({})));
+        EXPECT_EQ(content.find("correct-horse") + 1 + content.find("example.org") + 1, 0u) << file;
+    }
+
+    const auto identity = std::exchange(agent->identity, std::nullopt);  // it comes some time after the first unlock
+    daemon->start();
+    phone.setFact(facts::uiLocked, false);
+    world.advance(5s);
+    EXPECT_EQ(saved(), Texts{});
+    agent->identity = identity;
+    world.advance(60s);
+    EXPECT_EQ(saved(), Texts{"ann=correct-horse"});
+    EXPECT_FALSE(exists(downloads / "com.velmar.Flicket"));
 }
 
 TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsIsNotTaken) {

@@ -31,7 +31,9 @@ void SDFlicketHandlerGenericLinks::updatePossibleActions() {
     });
     SFFlicketAction keeping =
         makeAction(kSFFlicketActionKeepLinks, SFLocalizedStringForKey("ACCEPT_BUTTON_TITLE"), singleItemActionTitle());
-    keeping.actionHandler = weakly(this, [](SDFlicketHandlerGenericLinks& self) { self.complete({.success = true}); });
+    keeping.actionHandler = weakly(this, [](SDFlicketHandlerGenericLinks& self) {
+        self.complete({.success = true, .keep = true});  // until somebody is there to show them
+    });
     transfer->setPossibleActions({std::move(action), std::move(keeping)});
 }
 

@@ -1,9 +1,12 @@
 // The received items' way into Downloads, and from there one after the other.
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <map>
 
 #include "Daemon/flicket-receive/TransferFolders.h"
+#include "Daemon/flicket-receive/UnfinishedTransfer.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
 #include "Daemon/status/FileHelpers.h"
 #include "platform/apps/MoveItem.h"
@@ -13,7 +16,10 @@
 
 namespace {
 
-using SavedPlaces = std::map<std::string, Path>;  // by the URL that an item had
+struct SavedItems {
+    std::map<std::string, Path> places;  // by the URL that an item had
+    Error obstacle;                      // may pass: a volume is away or full
+};
 
 // A program that may write in the transfer's folder could have put a link on the way to an item.
 bool isReachedThroughLink(const Path& item, const Path& folder) {
@@ -28,15 +34,23 @@ Result<Path> moveIntoDownloads(const Path& item, const std::optional<Path>& fold
     return moveUnderFreeName(item, TRY(usableDownloadsFolder()));
 }
 
-SavedPlaces moveAllIntoDownloads(const std::vector<std::string>& urls, const std::optional<Path>& folder) {
-    SavedPlaces places;
+SavedItems moveAllIntoDownloads(const std::vector<std::string>& urls, const std::optional<Path>& folder) {
+    SavedItems saved{.obstacle = usableDownloadsFolder().error()};
+    if (!saved.obstacle && folder) saved.obstacle = openFile(*folder, O_PATH | O_DIRECTORY).error();
+    if (saved.obstacle) return saved;
     for (const std::string& url : urls) {
-        if (const auto moved = moveIntoDownloads(pathOfFileURL(url).value_or(Path()), folder))
-            places[url] = *moved;
-        else
-            flicket_log.error("Failed to move %@ into Downloads: %@", url, moved.error());
+        const auto moved = moveIntoDownloads(pathOfFileURL(url).value_or(Path()), folder);
+        if (moved) {
+            saved.places[url] = *moved;
+            if (folder) noteSavedFile(*folder, *moved);
+            continue;
+        }
+        flicket_log.error("Failed to move %@ into Downloads: %@", url, moved.error());
+        const bool isFinal = moved.error().is(posix::domain, posix::linkLoop) ||
+                             moved.error().is(posix::domain, posix::noSuchFile);  // somebody has taken it
+        if (!isFinal) saved.obstacle = moved.error();
     }
-    return places;
+    return saved;
 }
 
 }  // namespace
@@ -48,13 +62,14 @@ void SDFlicketHandler::saveInDownloads(Task saved) {
         if (isUnsaved(item)) urls.push_back(item.url);
     if (urls.empty()) return saved();
 
-    const auto notePlaces = [this, isUnsaved, saved = std::move(saved)](const SavedPlaces& places) {
+    const auto notePlaces = [this, isUnsaved, saved = std::move(saved)](const SavedItems& moved) {
         for (SFFlicketReceivedItem& item : transfer->receivedItems) {
-            const auto place = places.find(item.url);
-            if (place == places.end()) continue;
+            const auto place = moved.places.find(item.url);
+            if (place == moved.places.end()) continue;
             item.url = fileURLForPath(place->second);
             item.isSaved = true;
         }
+        if (moved.obstacle) return postpone(moved.obstacle);
         std::ranges::any_of(transfer->receivedItems, isUnsaved) ? complete({.success = false}) : saved();
     };
     inBackground([urls, folder = transferURLForTransfer(*transfer)] { return moveAllIntoDownloads(urls, folder); },

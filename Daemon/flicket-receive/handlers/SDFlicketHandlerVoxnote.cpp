@@ -1,5 +1,6 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerVoxnote.h"
 
+#include "Daemon/flicket-receive/TransferFolders.h"
 #include "platform/libraries/RecordingLibrary.h"
 #include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
@@ -38,6 +39,7 @@ void SDFlicketHandlerVoxnote::finishImport(bool allImported) {
     if (!limit_) return;
     limit_.reset();
     if (!link_) return complete({.success = false});
+    markTransferAsDone(*transfer);
     const auto opened = [this, allImported](bool) { complete({.success = allImported}); };
     openURLs({*link_}, opened, std::string(systemApps::voxnote.bundleID));
 }

@@ -32,11 +32,12 @@ Result<void> IncomingItems::accept() {
 
 Result<void> IncomingItems::arrived(Array urls) {
     urls_ = std::move(urls);
+    isWhole_ = true;
     return keepIfWhole();
 }
 
 Result<void> IncomingItems::keepIfWhole() {
-    if (state_ != State::accepted || urls_.empty()) return {};
+    if (state_ != State::accepted || !isWhole_) return {};
     TRY(markAcceptedAndWhole(*destination_));
     state_ = State::kept;
     return {};

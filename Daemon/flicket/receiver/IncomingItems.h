@@ -12,8 +12,8 @@ public:
     bool thereIsEnoughFreeSpace(std::optional<std::int64_t> totalBytes) const;
     void startReceivingFile(std::shared_ptr<SDFlicketFileZipper> zipper);  // which knows all but its destination
 
-    // Once the user has accepted and all is here, the files are marked, so that they outlive the daemon. Each of the
-    // two may come first, and fails when the mark does.
+    // Once the user has accepted and all is here, the transfer is marked, so that it outlives the daemon. Each of the
+    // two may come first, and fails when the mark does. Links are here from the start, without files.
     Result<void> accept();
     Result<void> arrived(Array urls);
     bool areKept() const { return state_ == State::kept; }
@@ -30,5 +30,6 @@ private:
     const std::optional<Path> destination_;
     std::shared_ptr<SDFlicketFileZipper> zipper_;
     Array urls_;
+    bool isWhole_ = false;
     State state_ = State::unaccepted;
 };

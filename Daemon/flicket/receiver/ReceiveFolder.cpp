@@ -59,13 +59,16 @@ Result<Path> makeReceiveFolder(const std::string& identifier) {
     const Path transferFolder = *base / identifier;
     if (heldTransferFolder(identifier) != transferFolder) {
         TRY(makeFolders(transferFolder));
-        Descriptor lock = TRY(lockTransferFolder(transferFolder));
-        const auto held = Program::current().shared<HeldFolders>();
-        const std::lock_guard guard(held->mutex);
-        held->locks.emplace(transferFolder, std::move(lock));
+        holdTransferFolder(transferFolder, TRY(lockTransferFolder(transferFolder)));
     }
     TRY(makeFolders(transferFolder / kReceiveFolderName));
     return transferFolder / kReceiveFolderName;
+}
+
+void holdTransferFolder(const Path& transferFolder, Descriptor lock) {
+    const auto held = Program::current().shared<HeldFolders>();
+    const std::lock_guard guard(held->mutex);
+    held->locks.insert_or_assign(transferFolder, std::move(lock));
 }
 
 std::optional<Path> heldTransferFolder(std::string_view identifier) {
@@ -86,7 +89,7 @@ Result<void> removeTransferFolder(const Path& transferFolder) {
 
 void discardTransferFolder(const Path& transferFolder, Task endWriting) {
     // Whatever becomes of the rest, none of it is moved to Downloads at the next start.
-    unlink(markOf(transferFolder / kReceiveFolderName).c_str());
+    markAsDone(transferFolder / kReceiveFolderName);
     const Path doomed = transferFolder.native() + ".discarded";
     const bool isGone = rename(transferFolder.c_str(), doomed.c_str()) != 0 && errno == ENOENT;
     if (isGone && !endWriting) return;
@@ -123,6 +126,8 @@ Result<void> markAcceptedAndWhole(const Path& folder) {
 
 // What cannot be told is kept.
 bool isAcceptedAndWhole(const Path& folder) { return access(markOf(folder).c_str(), F_OK) == 0 || errno != ENOENT; }
+
+void markAsDone(const Path& folder) { unlink(markOf(folder).c_str()); }
 
 Array moveReceivedItems(Array urls, const Path& folder) {
     for (Value& url : urls) {

@@ -20,6 +20,7 @@ void removeDestinationDirectory(const Path& folder);                         // 
 Result<Path> makeReceiveFolder(const std::string& identifier);
 // The folder above it, also when Downloads has been another since.
 std::optional<Path> heldTransferFolder(std::string_view identifier);
+void holdTransferFolder(const Path& transferFolder, Descriptor lock);  // of an earlier run, to finish it
 Result<void> removeTransferFolder(const Path& transferFolder);
 // The same for a folder in which a sender may have put very many files: it loses its name at once, and the rest is done
 // in the background. What still writes there is ended first, and dies on the main queue when all is gone. For that
@@ -32,6 +33,7 @@ void removeBaseIfEmpty(const Path& base);  // of all transfer folders; among the
 // clean-up nor a start of the daemon deletes them.
 Result<void> markAcceptedAndWhole(const Path& folder);
 bool isAcceptedAndWhole(const Path& folder);
+void markAsDone(const Path& folder);  // nothing is left to be done with the items, and the folder may go
 
 // Moves the items into the folder, and answers their new URLs. One that cannot be moved stays where it is.
 // May take long.

@@ -222,6 +222,7 @@ void SDFlicketConnection::askUser() {
 void SDFlicketConnection::handleAcceptance() {
     if (state_ != State::shown || !askRequest_) return;
     const Request request = std::exchange(askRequest_, nullptr);
+    if (transfer_.fileCount() == 0) std::ignore = incoming_->arrived({});
     if (const Error error = incoming_->accept().error()) {
         state_ = State::refused;
         transfer_.error = error;
