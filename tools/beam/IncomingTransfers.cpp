@@ -125,8 +125,11 @@ void IncomingTransfers::advance(Incoming& incoming) {
     if (waitsForAnswer(transfer)) return offer(incoming);
     if (state == State::receiving && !std::exchange(incoming.toldOfProgress, true))
         terminal_->print(descriptionText(transfer));
-    if (waitsForUnlock(transfer) && !std::exchange(incoming.toldOfLock, true))
-        terminal_->print("It has arrived, and waits for \"device unlock\".");
+    if (waitsForUnlock(transfer) && !std::exchange(incoming.toldOfLock, true)) {
+        const bool cameEarlier = !incoming.wasShown && !incoming.toldOfProgress;
+        terminal_->print((cameEarlier ? descriptionText(transfer) + " " : "") +
+                         "It has arrived, and waits for \"device unlock\".");
+    }
     if (isBeingPutInPlace(transfer) && transfer.error && !std::exchange(incoming.toldOfObstacle, true))
         terminal_->print("It has arrived, and is saved as soon as that is possible: " + transfer.error.text + ".");
 }

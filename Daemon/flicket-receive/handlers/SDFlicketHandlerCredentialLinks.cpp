@@ -2,6 +2,7 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/apps/SavedPasswords.h"
+#include "platform/keychain/KeychainKeys.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -21,16 +22,17 @@ std::optional<SFSharablePassword> decryptedCredential(std::string_view url) {
 }
 
 // Answers the account for which it is saved.
-std::optional<std::string> saveCredential(const std::optional<SFSharablePassword>& credential) {
+Result<std::string> saveCredential(const std::optional<SFSharablePassword>& credential) {
     if (!credential || credential->displayName.empty()) {
         flicket_log.error(credential ? "### No URL for opening received credential?" : "### No credential?");
-        return {};
+        return posixError(posix::badMessage);
     }
     flicket_log.notice("Opening password manager url");
-    const auto account = savePassword(credential->displayName, credential->user, credential->password);
-    if (account) return *account;
-    flicket_log.error("The password was not saved: %@", account.error());
-    return {};
+    return savePassword(credential->displayName, credential->user, credential->password);
+}
+
+bool mayPass(const Error& error) {
+    return error.is(osStatusDomain, kKeychainInteractionNotAllowed) || error.is(osStatusDomain, kKeychainDiskFailure);
 }
 
 }  // namespace
@@ -54,12 +56,19 @@ void SDFlicketHandlerCredentialLinks::handleAction() {
     if (monitor->myVelmarID() && !monitor->copyMyVelmarIDSecIdentity())  // it comes some time after the first unlock
         return postpone(posixError(posix::tryAgain, "the account has no certificate yet"));
 
-    const auto save = [this](const std::string& url, const Succeeded& done) {
-        inBackground([credential = decryptedCredential(url)] { return saveCredential(credential); },
-                     [this, done](const std::optional<std::string>& account) {
-                         if (account) transfer->savedAccounts.push_back(*account);
-                         done(account.has_value());
-                     });
+    transfer->savedAccounts.clear();
+    const auto obstacle = std::make_shared<Error>();
+    const auto save = [this, obstacle](const std::string& url, const Succeeded& done) {
+        const auto noteAccount = [this, obstacle, done](const Result<std::string>& account) {
+            if (account)
+                transfer->savedAccounts.push_back(*account);
+            else
+                flicket_log.error("The password was not saved: %@", account.error());
+            if (mayPass(account.error())) *obstacle = account.error();
+            done(static_cast<bool>(account));
+        };
+        inBackground([credential = decryptedCredential(url)] { return saveCredential(credential); }, noteAccount);
     };
-    forEachItem(save, [this](bool allSaved) { complete({.success = allSaved}); });
+    forEachItem(save,
+                [this, obstacle](bool allSaved) { *obstacle ? postpone(*obstacle) : complete({.success = allSaved}); });
 }

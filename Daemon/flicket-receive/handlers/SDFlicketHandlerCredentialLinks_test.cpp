@@ -3,6 +3,7 @@
 #include "platform/crypto/CertificateAuthority.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "vuvidir/SFSharablePassword.h"
 
@@ -77,6 +78,10 @@ TEST_F(Credentials, OneThatWaitsForTheUnlockOutlivesTheDaemonAndLiesNowhereInThe
     world.advance(5s);
     EXPECT_EQ(saved(), Texts{});
     agent->identity = identity;
+    phone.setFact(facts::lockState, facts::bagLocked);
+    world.advance(60s);
+    EXPECT_EQ(saved(), Texts{});
+    phone.setFact(facts::lockState, {});
     world.advance(60s);
     EXPECT_EQ(saved(), Texts{"ann=correct-horse"});
     EXPECT_FALSE(exists(downloads / "com.velmar.Flicket"));
