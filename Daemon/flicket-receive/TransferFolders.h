@@ -17,7 +17,7 @@ Result<void> keepAcceptance(const SFFlicketTransfer& transfer);
 // away.
 Result<std::vector<std::shared_ptr<SFFlicketTransfer>>> loadAllPersistedTransfers();
 
-// What is left to be done with the items needs no other run of the daemon: they are in Downloads, and in their library.
+// The user has the items, and what else he may choose to do with them is no matter for another run of the daemon.
 void markTransferAsDone(const SFFlicketTransfer& transfer);
 
 // Deletes the transfer's folder. In a destination that the user chose it deletes only the items of a transfer that

@@ -32,36 +32,41 @@ struct UnfinishedTransfers : TestReceiving {
 
 TEST_F(UnfinishedTransfers, AreFinishedOnceWhereverTheDaemonEnds) {
     const struct {
-        std::string name, library;
+        Texts names;
+        std::string library;
         std::size_t filesInLibrary;
-    } cases[] = {{"a.ics", "Calendar", 1},
-                 {"a.pass", "Passes", 1},
-                 {"a.m4a", "Recordings", 2},
-                 {"a.jpg", "Photos", 1},
-                 {"a.vcf", "Apps", 1}};
+    } cases[] = {{{"a.ics"}, "Calendar", 1},
+                 {{"a.pass"}, "Passes", 1},
+                 {{"a.m4a", "b.m4a"}, "Recordings", 4},
+                 {{"a.jpg", "b.jpg"}, "Photos", 2},
+                 {{"a.vcf"}, "Apps", 1}};
     const struct {
         std::string name;
-        Duration import, show;  // one that takes long is cut off
-    } ends[] = {{"before the unlock", 0s, 0s}, {"before the import", 5s, 0s}, {"while the app starts", 0s, 5s}};
+        Duration import, show, afterUnlock;
+    } ends[] = {{"before the unlock", 0s, 0s, 0s},
+                {"before the import", 5s, 0s, 0s},
+                {"after one import", 5s, 0s, 7s},
+                {"while the app starts", 0s, 5s, 0s}};
     start();
-    for (const auto& [name, library, filesInLibrary] : cases) {
+    for (const auto& [names, library, filesInLibrary] : cases) {
         for (const auto& end : ends) {
-            SCOPED_TRACE(name + ", " + end.name);
+            SCOPED_TRACE(names[0] + ", " + end.name);
             phone.setFact(facts::uiLocked, true);
             trouble->delay = end.import;
             workspace->answerDelay = end.show;
-            receive({name}, fromVoxnote);
+            receive(names, fromVoxnote);
             endDaemon();
             if (end.import + end.show > 0s) {
                 unlock();
+                world.advance(end.afterUnlock);
                 endDaemon();
             }
             trouble->delay = workspace->answerDelay = 0s;
             unlock();
-            world.advance(10s);
+            world.advance(15s);
             endDaemon();
 
-            EXPECT_EQ(filesIn(downloads), Texts{name});
+            EXPECT_EQ(filesIn(downloads), names);
             EXPECT_EQ(filesIn(phone.device.libraryFolder() / library).size(), filesInLibrary);
             fs::remove_all(downloads);
             fs::remove_all(phone.device.libraryFolder() / library);

@@ -13,7 +13,7 @@ public:
     explicit PhotoLibrary(Program& program = Program::current()) : Library(program, "Photos") {}
 
     // Creates an asset of each file, all of them or none, and leaves the files where they are. The caller draws the
-    // identifiers; one that is taken is POSIX 17.
+    // identifiers, and an asset that is there already stays.
     void performChanges(std::vector<Asset> requests, Completion<void> done);
 
     // These read the folder, on the caller's thread.

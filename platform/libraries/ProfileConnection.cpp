@@ -4,12 +4,13 @@
 #include "platform/settings/ManagedFacts.h"
 #include "platform/values/PropertyList.h"
 
-void ProfileConnection::queueFileDataForAcceptance(Bytes data, Path originalFileName, Completion<void> done) {
-    auto store = [this, data = std::move(data), name = originalFileName.filename()]() -> Result<void> {
+void ProfileConnection::queueFileDataForAcceptance(Uuid identifier, Bytes data, Path originalFileName,
+                                                   Completion<void> done) {
+    auto store = [this, entry = identifier.text(), data = std::move(data),
+                  name = originalFileName.filename()]() -> Result<void> {
         TRY(plist::read(data));
         TRY(prepareForItem());
         const auto unfinished = TRY(UnfinishedEntries::make(device_));
-        const std::string entry = device_.random.uuid().text();
         TRY(makeFolders(unfinished->pathOf(entry)));
         TRY(replaceFile(unfinished->pathOf(entry) / name, data));
         return unfinished->finish(entry, folder);

@@ -10,8 +10,8 @@ public:
 
     explicit ProfileConnection(Program& program = Program::current()) : Library(program, "Profiles/Pending") {}
 
-    // Data that is no property list is refused.
-    void queueFileDataForAcceptance(Bytes data, Path originalFileName, Completion<void> done);
+    // Data that is no property list is refused. One that waits already under that identifier stays.
+    void queueFileDataForAcceptance(Uuid identifier, Bytes data, Path originalFileName, Completion<void> done);
 
     static bool isFlicketAppInstallationAllowed();
 };

@@ -75,5 +75,5 @@ Result<void> UnfinishedEntries::addItem(const std::string& entry, const Path& it
 // An entry is never empty, and rename() replaces only an empty folder.
 Result<void> UnfinishedEntries::finish(const std::string& entry, const Path& library) const {
     if (rename(pathOf(entry).c_str(), (library / entry).c_str()) == 0) return {};
-    return errnoError(errno == ENOTEMPTY ? EEXIST : errno, entry);
+    return errno == ENOTEMPTY || errno == EEXIST ? Error() : errnoError(errno, entry);
 }

@@ -14,7 +14,7 @@ public:
     // stranger's and lead to the user's own files.
     Result<void> addItem(const std::string& entry, const Path& item) const;
     Path pathOf(const std::string& entry) const { return folder_ / entry; }
-    Result<void> finish(const std::string& entry, const Path& library) const;  // replaces nothing
+    Result<void> finish(const std::string& entry, const Path& library) const;  // one that is there stays
 
 private:
     UnfinishedEntries(Descriptor inUse, Path folder) : inUse_(std::move(inUse)), folder_(std::move(folder)) {}

@@ -1,6 +1,8 @@
 #include "Daemon/flicket-receive/handlers/ImportHandler.h"
 
-#include "Daemon/flicket-receive/TransferFolders.h"
+#include <algorithm>
+
+#include "platform/crypto/Digest.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/RegularFile.h"
 
@@ -15,6 +17,13 @@ SFFlicketAction ImportHandler::importAction() {
                                  : makeAction(kind_.className, singleItemActionTitle(), singleItemActionTitle());
     action.actionHandler = weakly(this, [](ImportHandler& self) { self.triggerImport(); });
     return action;
+}
+
+Uuid ImportHandler::entryIdentifier(const SFFlicketTransfer& transfer, const std::string& url) {
+    Uuid identifier;
+    const Bytes hash = sha256(transfer.identifier + url);
+    std::copy_n(hash.begin(), identifier.bytes.size(), identifier.bytes.begin());
+    return identifier;
 }
 
 void ImportHandler::noteWhyNotImported(const Error& error) {
@@ -32,7 +41,6 @@ void ImportHandler::readItem(const std::string& url, std::size_t sizeMax,
 
 void ImportHandler::showAndComplete(const std::optional<std::string>& link, bool allImported) {
     if (!link) return complete({.success = false});
-    markTransferAsDone(*transfer);  // or an end while the app starts would have all imported again
     const auto app = bundleProxy_ ? std::optional(bundleProxy_->bundleIdentifier) : std::nullopt;
     openURLs(
         {*link}, [this, allImported](bool opened) { complete({.success = allImported && opened}); }, app);

@@ -13,6 +13,8 @@ protected:
     virtual SFFlicketAction importAction();
     virtual void triggerImport() = 0;  // ends in complete()
 
+    // For the file's entry in its library: an import that the daemon's end has cut short makes no second one.
+    static Uuid entryIdentifier(const SFFlicketTransfer& transfer, const std::string& url);
     void noteWhyNotImported(const Error& error);
     // A symbolic link is refused: the sender chose where it leads.
     void readItem(const std::string& url, std::size_t sizeMax, std::function<void(const Result<Bytes>&)> then);

@@ -6,7 +6,6 @@
 #include "Daemon/status/SystemUI.h"
 #include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
-#include "platform/queues/Device.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
@@ -55,11 +54,11 @@ SFFlicketAction SDFlicketHandlerPhotos::importAction() {
 
 void SDFlicketHandlerPhotos::triggerImport() {
     flicket_log.notice("PhotoLibrary preparing import of %d items", transfer->receivedItems.size());
-    const auto makeRequests = [items = transfer->receivedItems] {
+    const auto makeRequests = [record = *transfer] {
         std::vector<PhotoLibrary::Asset> requests;
-        for (const SFFlicketReceivedItem& item : items)
+        for (const SFFlicketReceivedItem& item : record.receivedItems)
             if (const Path file = pathOfFileURL(item.url).value_or(Path()); canBecomeAsset(file, item.type))
-                requests.push_back({Device::current().random.uuid(), file});
+                requests.push_back({entryIdentifier(record, item.url), file});
         return requests;
     };
     inBackground(makeRequests, [this](const std::vector<PhotoLibrary::Asset>& requests) {

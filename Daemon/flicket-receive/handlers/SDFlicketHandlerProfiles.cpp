@@ -23,6 +23,7 @@ void SDFlicketHandlerProfiles::queueFile(const std::string& url, const Succeeded
             noteWhyNotImported(data.error());
             return done(false);
         }
-        Program::current().shared<ProfileConnection>()->queueFileDataForAcceptance(*data, *pathOfFileURL(url), queued);
+        Program::current().shared<ProfileConnection>()->queueFileDataForAcceptance(entryIdentifier(*transfer, url),
+                                                                                   *data, *pathOfFileURL(url), queued);
     });
 }

@@ -1,6 +1,5 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerVoxnote.h"
 
-#include "Daemon/flicket-receive/TransferFolders.h"
 #include "platform/libraries/RecordingLibrary.h"
 #include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
@@ -31,15 +30,14 @@ void SDFlicketHandlerVoxnote::importRecording(const std::string& url, Date date,
         removeItemAtURLToFreeUpSpace(url);
         done(true);
     });
-    Program::current().shared<RecordingLibrary>()->importRecording(file, name.empty() ? file.stem().native() : name,
-                                                                   date, imported);
+    Program::current().shared<RecordingLibrary>()->importRecording(
+        entryIdentifier(*transfer, url), file, name.empty() ? file.stem().native() : name, date, imported);
 }
 
 void SDFlicketHandlerVoxnote::finishImport(bool allImported) {
     if (!limit_) return;
     limit_.reset();
     if (!link_) return complete({.success = false});
-    markTransferAsDone(*transfer);
     const auto opened = [this, allImported](bool) { complete({.success = allImported}); };
     openURLs({*link_}, opened, std::string(systemApps::voxnote.bundleID));
 }
