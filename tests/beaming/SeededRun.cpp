@@ -298,7 +298,10 @@ void SeededRun::checkLibrary() {
 
     if (arrived.empty()) return;
     reached.insert(imported == arrived ? "imported" : "saved, but not imported");
-    if (plan_.disturbances.empty()) {
+    const auto hasMishap = [this](Mishap mishap) {
+        return std::ranges::count(plan_.disturbances, mishap, &Plan::Disturbance::mishap) > 0;
+    };
+    if (!hasMishap(Mishap::receiverCancels) && !hasMishap(Mishap::misfortune)) {
         EXPECT_EQ(imported == arrived, plan_.library != Plan::Library::failing);
     }
 }
