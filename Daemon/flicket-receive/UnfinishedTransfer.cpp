@@ -2,7 +2,7 @@
 
 #include <fcntl.h>
 
-#include <algorithm>
+#include <set>
 
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "platform/queues/Device.h"
@@ -35,12 +35,13 @@ Path storedFile(const Path& transferFolder) { return transferFolder / "Transfer"
 Path savedFiles(const Path& transferFolder) { return transferFolder / "Saved"; }  // their URLs, one a line
 
 // Without those that the user has moved since.
-std::vector<std::string> readSavedFiles(const Path& transferFolder) {
+std::set<std::string> readSavedFiles(const Path& transferFolder) {
     const Bytes lines = readFile(savedFiles(transferFolder)).valueOr({});
-    std::vector<std::string> urls;
-    for (const std::string_view line : split(asText(lines), '\n'))
-        if (const auto path = pathOfFileURL(line); path && fs::exists(fs::symlink_status(*path)))
-            urls.emplace_back(line);
+    std::set<std::string> urls;
+    std::error_code absent;
+    for (const std::string& line : split(asText(lines), '\n'))
+        if (const auto path = pathOfFileURL(line); path && fs::exists(fs::symlink_status(*path, absent)))
+            urls.insert(line);
     return urls;
 }
 
@@ -71,16 +72,17 @@ Result<std::shared_ptr<SFFlicketTransfer>> readUnfinishedTransfer(const Path& tr
     const auto transfer =
         std::make_shared<SFFlicketTransfer>(transferFolder.filename(), Dictionary{{kSFOperationItemsKey, items}});
     transfer->metaData = stored.metaData;
-    const std::vector<std::string> saved = readSavedFiles(transferFolder);
+    const std::set<std::string> saved = readSavedFiles(transferFolder);
     for (const std::string& url : saved) items.push_back(url);
     std::error_code problem;
     for (fs::directory_iterator entry(transferFolder / kReceiveFolderName, problem), end; entry != end;
          entry.increment(problem))
         items.push_back(fileURLForPath(entry->path()));
     if (problem) return errnoError(problem.value(), transferFolder.native());
+    if (items.empty()) return posixError(posix::noSuchFile, "the user has taken the files");
 
     transfer->updateWithInformation({{kSFOperationItemsKey, std::move(items)}});
-    for (SFFlicketReceivedItem& item : transfer->receivedItems) item.isSaved = std::ranges::count(saved, item.url) > 0;
+    for (SFFlicketReceivedItem& item : transfer->receivedItems) item.isSaved = saved.contains(item.url);
     transfer->setSelectedAction(SFFlicketAction{transfer->identifier, stored.action, {}, {}});
     return transfer;
 }

@@ -11,5 +11,6 @@ Result<void> storeAcceptedTransfer(const Path& transferFolder, const SFFlicketTr
 void noteSavedFile(const Path& transferFolder, const Path& place);  // a failure is logged
 
 // The transfer with its items, and with the chosen action as the selected one. POSIX 2 when nothing was stored, as by
-// earlier versions; POSIX 16 for another device that receives into the same Downloads. May take long.
+// earlier versions, or no item is left; POSIX 16 for another device that receives into the same Downloads. May take
+// long.
 Result<std::shared_ptr<SFFlicketTransfer>> readUnfinishedTransfer(const Path& transferFolder);

@@ -129,6 +129,21 @@ TEST_F(UnfinishedTransfers, GoToTheDeviceThatAcceptedThem) {
     EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Calendar").size(), 1u);
 }
 
+TEST_F(UnfinishedTransfers, WhoseFilesSomebodyHasTakenAreForgotten) {
+    start();
+    Incoming incoming = ask({"a.ics"});
+    accept();
+    upload(incoming);
+    daemon->kill();
+    fs::rename(incoming.folder / "Files/a.ics", downloads / "mine.ics");
+    updates.clear();
+    daemon->start();
+    unlock();
+    world.advance(10s);
+    EXPECT_TRUE(updates.empty());
+    EXPECT_EQ(filesIn(downloads), Texts{"mine.ics"});
+}
+
 TEST_F(UnfinishedTransfers, OfAnEarlierVersionHaveTheirFilesSaved) {
     const Path folder = downloads / "com.velmar.Flicket/one";
     *makeFolders(folder / "Files");
