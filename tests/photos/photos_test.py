@@ -125,8 +125,9 @@ class Photos(unittest.TestCase):
         albums(bob, "invite", "Trip", "ann@example.com")
         wait_for(lambda: "an invitation" in albums(ann, "list"), "an invitation to an album whose GUID is another's name")
         for answer in "accept", "leave":
-            albums(ann, "remove", albums(ann, "add", "Trip", self.picture()))
+            self.assert_refused(ann, "(your own), Trip (bob@example.com).", "add", "Trip", self.picture())
             albums(ann, answer, "Trip")
+        albums(ann, "remove", albums(ann, "add", "Trip", self.picture()))
         albums(bob, "delete", "Trip")
 
     def another_account_hides_no_failure(self):
@@ -178,7 +179,7 @@ class Photos(unittest.TestCase):
         wanted = [file.read_bytes() for file in pictures]
         self.assertTrue(contents(tablet, "Library/Photos") == sorted(wanted[:25]))
         self.assertTrue(contents(bob, "Store/Glimvar/albums") == sorted([*wanted[25:], earlier.read_bytes()]))
-        self.assertEqual(len(files(ann, "Library/Photos")), 53)
+        self.assertEqual(len(files(ann, "Library/Photos")), 52)
 
     def a_damaged_file_is_told_and_replaced(self):
         bob, before = self.bob, albums(self.bob, "list")
