@@ -131,8 +131,16 @@ public:
         return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
     }
 
-    // What waits to be added: the object with that GUID, those in or on it, or all. Answers their files that have been
-    // uploaded.
+    // Only an album's owner deletes it, and only its guests leave it: the service refuses the rest.
+    Result<bool> mayRemove(const Deed& deed) {
+        if (deed.verb == Deed::Verb::clearStream) return true;
+        const Item object = TRY(find(deed.object.GUID)).value_or(Item()),
+                   album = TRY(find(object.albumGUID)).value_or(Item());
+        return deed.verb == Deed::Verb::leave ? !album.isMine : object.isMine || album.isMine;
+    }
+
+    // What the service has not taken yet, or has refused: the object with that GUID, those in or on it, or all. Answers
+    // their files that have been uploaded.
     Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
         std::vector<Activity> futile;
         TRY(eachActivity([&](Activity activity) -> Result<bool> {
@@ -145,10 +153,10 @@ public:
         std::vector<MSAsset> uploaded;
         for (const Activity& activity : futile) {
             TRY(run("DELETE FROM activity WHERE scope = ?1 AND serial = ?2", {activity.serial}));
-            TRY(drop(activity.deed.object.GUID));
             for (const MSAsset& asset : activity.deed.object.assets)
                 if (!asset.receipt.url.empty()) uploaded.push_back(asset);
         }
+        TRY(dropWhere("?2 IN (GUID, album, collection) AND NOT published", {GUID}));
         return uploaded;
     }
 
@@ -181,13 +189,16 @@ public:
         if (isNews && !isKnown)
             TRY(run("UPDATE object SET unviewed = 1 WHERE scope = ?1 AND GUID = ?2", {object.albumGUID}));
         if (object.kind == Kind::album && object.relationshipState == Item::Relationship::pending)
-            return dropWhere("album = ?2 AND GUID != ?2 AND NOT invitation", {object.GUID});
+            return dropWhere("album = ?2 AND GUID != ?2 AND published AND NOT invitation", {object.GUID});
         return {};
     }
 
+    // With what lies in it or on it. But what the user has added there since stays until the service refuses it, so
+    // that he hears of it.
     Result<void> drop(const std::string& GUID) {
         if (GUID.empty()) return {};
-        for (const char* condition : {"album = ?2", "collection = ?2", "GUID = ?2"}) TRY(dropWhere(condition, {GUID}));
+        for (const char* condition : {"album = ?2 AND published", "collection = ?2 AND published", "GUID = ?2"})
+            TRY(dropWhere(condition, {GUID}));
         return {};
     }
 
@@ -298,9 +309,9 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     return change([&](Tables& tables) -> Result<void> {
         for (Deed deed : deeds) {
             const std::string& GUID = deed.object.GUID;
-            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
-                deed.verb == Deed::Verb::clearStream)
-                deed.object.assets = TRY(tables.takeBack(GUID));
+            const bool removes = deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
+                                 deed.verb == Deed::Verb::clearStream;
+            if (removes && TRY(tables.mayRemove(deed))) deed.object.assets = TRY(tables.takeBack(GUID));
             if (deed.verb == Deed::Verb::rename) {
                 TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND GUID = ?2 AND verb = ?3",
                                {GUID, static_cast<int>(deed.verb)}));

@@ -68,8 +68,8 @@ public:
     std::vector<std::string> commentGUIDs(const std::string& assetCollectionGUID) const;
     std::vector<std::string> invitationGUIDs() const;
 
-    // Activities. One that adds what is there already, or on its way, is passed over; one that removes what the service
-    // does not have yet takes it out at once.
+    // Activities. One that adds what is there already, or on its way, is passed over. One that removes something takes
+    // back at once what waits to be added there, unless the service will refuse it.
     Result<void> enqueue(const std::vector<Deed>& deeds) const;
     // The first that need not wait, or else the one that waits the least. One that waits by itself holds up only what
     // builds on it; one beyond the quota also all that are added after it.

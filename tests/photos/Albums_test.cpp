@@ -321,6 +321,30 @@ TEST_F(Albums, WhatIsTakenBackBeforeItWasSentNeverGoesAndANewNameCountsAtOnce) {
     EXPECT_EQ(bob.find(album)->name, "Trip 2");
 }
 
+TEST_F(Albums, AQueuedPhotoGoesWithItsAlbumOnlyIfTheServiceAgreesAndIsNamedIfOthersEndThat) {
+    *ann.ask(kMSGAModelSetMultipleContributorsEnabledFn, {{kMSGAAlbumGUIDKey, album}, {kMSGAEnabledKey, true}});
+    const auto queueAnd = [&](PhotoDevice& at, PhotoDevice& by, const char* request) {
+        at.device.setFact(facts::wifi, false);
+        const std::string queued = at.addPhoto(album);
+        *by.ask(request, inAlbum);
+        at.device.setFact(facts::wifi, true);
+        world.settle();
+        return queued;
+    };
+    EXPECT_TRUE(ann.find(queueAnd(bob, bob, kMSGAModelDeleteAlbumWithGUIDFn)));
+    EXPECT_TRUE(bob.find(queueAnd(ann, ann, kMSGAModelUnsubscribeFromAlbumWithGUIDFn)));
+    EXPECT_FALSE(bob.find(queueAnd(bob, bob, kMSGAModelUnsubscribeFromAlbumWithGUIDFn)));
+    EXPECT_EQ(ann.published(Realm::albums).size(), 4u) << "the album and three photos";
+
+    ann.invite(album, "bob@example.com");
+    *bob.ask(kMSGAModelSubscribeToAlbumWithGUIDFn, inAlbum);
+    const std::string late = queueAnd(bob, ann, kMSGAModelDeleteAlbumWithGUIDFn);
+    EXPECT_EQ(bob.refusalOf(late), "there is no such album");
+    EXPECT_EQ(storedFiles(), 0u);
+    *bob.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, late}});
+    EXPECT_FALSE(bob.find(late));
+}
+
 TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {
     TestDevice& evesPhone = addDevice("Eve", {"phone", "eve@example.com"});
     TestCorrespondent eve(evesPhone, {announcementTopic});
