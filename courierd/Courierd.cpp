@@ -48,6 +48,8 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
           event.name == facts::phoneNumberChangedName ? lookAtNumber() : lookAtAccount();
       })) {
     startParts();
+    // For those whom a sign-in starts, such as lumend: nobody told them while the device was off.
+    if (recordAccount()) NotifyName(facts::accountChangedName).post();
     started_ = true;
     reconsider();
     kondu::LauncherLine::current()->endWhenIdle();
@@ -76,8 +78,19 @@ void Courierd::lookAtNumber() {
 void Courierd::lookAtAccount() {
     peers_.accountChanged();
     if (const auto now = accountOf(context_.device); std::exchange(account_, now) == now) return;
+    (void)recordAccount();
     for (const auto& part : parts_) part->accountChanged();
     reconsider();
+}
+
+bool Courierd::recordAccount() {
+    const Array account{account_.first, account_.second};
+    bool isAnother = false;
+    (void)accountRecord_.update([&](Dictionary& record) {
+        isAnother = record.get("account", Array{"", ""}) != account;
+        if (isAnother) record["account"] = account;
+    });
+    return isAnother;
 }
 
 void Courierd::reconsider() {

@@ -4,6 +4,7 @@
 #include "platform/ether/CourierState.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/queues/Timer.h"
+#include "platform/settings/SettingsFile.h"
 
 namespace courierd {
 
@@ -17,12 +18,14 @@ private:
     void startParts();
     void lookAtNumber();
     void lookAtAccount();
+    bool recordAccount();  // whether it is another than the one on record
     void reconsider();
 
     std::vector<MakePart> missing_;
     Timer retry_;
     std::pair<std::string, std::string> account_;
     ether::Storage storage_;
+    const SettingsFile accountRecord_{storage_.folder / "account.plist", WhenDamaged::startAfresh};
     Peers peers_;
     Context context_;
     std::vector<std::unique_ptr<Part>> parts_;

@@ -47,6 +47,19 @@ TEST_F(Life, ComesAndGoesByItself) {
     EXPECT_EQ(ann.jobs().size() + annsTablet.jobs().size(), 0u);
 }
 
+TEST_F(Life, ADeviceThatWasOffWhenItGotItsAccountHasTheStreamAfterItsStart) {
+    PhotoDevice desk(*this, "Desk", "");
+    const std::string photo = ann.addToStream();
+    world.advance(1min);
+    desk.device.reboot([&] { *Facts(desk.device.device).set(facts::accountName, "ann@example.com"); });
+    world.advance(1min);
+    EXPECT_EQ(desk.library(), Texts{photo});
+    const int starts = desk.lumend.starts();
+    desk.device.reboot();
+    world.advance(1h);
+    EXPECT_EQ(desk.lumend.starts(), starts);
+}
+
 TEST_F(Life, AnswersNobodyBeforeTheFirstUnlock) {
     bob.device.setFact(facts::lockState, facts::bagLocked);
     bob.device.reboot();

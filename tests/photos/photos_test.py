@@ -48,8 +48,7 @@ class Photos(unittest.TestCase):
     def add(self, name, account):
         device = self.enterContext(Device(name, PROGRAMS, [PYTHON], facts={"account": account},
                                           environment={"QUOLM_ETHER": self.ether}))
-        self.assertIn("lumend is not running.", albums(device, "status"))
-        albums(device, "list")
+        device.wait_for_process(LUMEND)  # since its account is new to it
         return device
 
     def picture(self, size=3000):
