@@ -336,10 +336,18 @@ TEST_F(Albums, AQueuedPhotoGoesWithItsAlbumOnlyIfTheServiceAgreesAndIsNamedIfOth
     EXPECT_FALSE(bob.find(queueAnd(bob, bob, kMSGAModelUnsubscribeFromAlbumWithGUIDFn)));
     EXPECT_EQ(ann.published(Realm::albums).size(), 4u) << "the album and three photos";
 
-    ann.invite(album, "bob@example.com");
+    const std::string entry = ann.invite(album, "bob@example.com");
     *bob.ask(kMSGAModelSubscribeToAlbumWithGUIDFn, inAlbum);
+    bob.device.setFact(facts::wifi, false);
+    const std::string early = bob.addPhoto(album);
+    *ann.ask(kMSGAModelRemoveAccessControlEntryWithGUIDFn, {{kMSGASharingRelationshipGUIDKey, entry}});
+    ann.invite(album, "bob@example.com");
+    bob.device.setFact(facts::wifi, true);
+    EXPECT_EQ(bob.refusalOf(early), "accept the invitation first");
+
     const std::string late = queueAnd(bob, ann, kMSGAModelDeleteAlbumWithGUIDFn);
     EXPECT_EQ(bob.refusalOf(late), "there is no such album");
+    EXPECT_EQ(bob.refusalOf(early), "accept the invitation first");
     EXPECT_EQ(storedFiles(), 0u);
     *bob.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, late}});
     EXPECT_FALSE(bob.find(late));
