@@ -184,6 +184,10 @@ class Wallet(unittest.TestCase):
         [(count,)] = self.query("SELECT count(*) - 2 FROM transactions")
         self.assertEqual(self.query("SELECT balance FROM passes"), [(f"{99 - count}.70",)])
 
+        self.pay_json("Cash", type=1, amount="5", merchant="Ann")
+        for listing in ("wallet", "list"), ("ui", "notifications"):
+            self.assertIn("+5.00 USD at Ann", self.tool(*listing))
+
     def test_what_the_app_holds_and_what_it_restores(self):
         phone = self.start(face_recognition=True)
         ferry = self.put_pass('{"description": "Ferry"}')

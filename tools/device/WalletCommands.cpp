@@ -63,10 +63,11 @@ Result<Payment> paymentFromFile(const Path& file, const Payment& usual) {
     return payment;
 }
 
-// "42.00 USD at Corner Shop, declined"
+// "42.00 USD at Corner Shop, declined". Money that comes in has a plus sign, as in the app.
 std::string summaryOf(const Payment& payment) {
     const auto amount = WalletDecimal::parse(payment.amount);
-    std::string text = amount ? amount->text() + " " + payment.currencyCode : "A transaction";
+    std::string text =
+        amount ? (payment.bringsMoney() ? "+" : "") + amount->text() + " " + payment.currencyCode : "A transaction";
     if (!payment.merchantName.empty()) text += " at " + payment.merchantName;
     if (payment.status == Payment::Status::declined) text += ", declined";
     if (payment.status == Payment::Status::refunded) text += ", refunded";
