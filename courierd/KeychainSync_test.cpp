@@ -7,6 +7,7 @@
 #include "platform/ether/KeychainMessages.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keychain/Loopkeep.h"
+#include "platform/keychain/Replica.h"
 #include "platform/keychain/SyncRecords.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/queues/FreeSpace.h"
@@ -22,7 +23,7 @@
 
 namespace {
 
-constexpr const char* kim = "kim@example.com";
+constexpr const char *kim = "kim@example.com", *sam = "sam@example.com";
 
 Dictionary syncedItem(const std::string& name, const Dictionary& more = {}) {
     Dictionary item{{kKeychainClass, kKeychainClassGenericPassword},
@@ -70,6 +71,15 @@ struct SyncWorld : TestNeighbourhood {
         }
         return join(texts, " ");
     }
+
+    // As the `device` tool, which also serves a device that is off.
+    void signIn(TestDevice& device, const std::string& name, const std::string& identifier = "") {
+        *Facts(device.device).change({{&facts::accountName, name}, {&facts::accountIdentifier, identifier}});
+        keychain::followAccount(device.device);
+        for (const char* change : {factsChangedName, facts::accountChangedName}) device.post(change);
+        world.advance(1s);
+    }
+    void signOut(TestDevice& device) { signIn(device, ""); }
 
     int appliedPosts = 0;
     TestDevice& phone = addDevice("Phone", {.account = kim});
@@ -132,27 +142,68 @@ TEST_F(KeychainSyncing, aDeletionTravelsUnlessItLeavesNoTombstone) {
     EXPECT_EQ(contentsOf(desk), "a=3 b=4");
 }
 
-TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatIsThisDevicesWhichTheNextSignInSends) {
+TEST_F(KeychainSyncing, aSignOutTakesAllItemsWhichComeBackWithTheNextSignIn) {
+    TestDevice& samsPhone = addDevice("Sam's phone", {.account = sam});
     put(phone, "phone", "1");
     put(desk, "desk", "2");
+    put(desk, "key", "of the desk", {{kKeychainAttrService, idOf(desk)}});
     cut(desk);
     put(desk, "offline", "3");
+    remove(desk, "phone");
     desk.stop();
     joinAll();
     ASSERT_TRUE(Facts(desk.device).set(facts::accountName, {}));
     desk.reboot();
     world.advance(1s);
-    EXPECT_EQ(contentsOf(desk), "desk=2 offline=3");
-    EXPECT_EQ(contentsOf(phone), "desk=2 phone=1");
+    EXPECT_EQ(contentsOf(desk), "key=of the desk");
+    EXPECT_EQ(contentsOf(phone), "desk=2 key=of the desk phone=1");
     EXPECT_FALSE(desk.run(LoopkeepCCIsKinvaleUnlockSyncing));
     EXPECT_TRUE(phone.run(LoopkeepCCCopyPeerPeerInfo)->empty());
 
-    desk.setFact(facts::accountName, kim);
-    world.advance(1s);
-    for (TestDevice* device : {&desk, &phone}) EXPECT_EQ(contentsOf(*device), "desk=2 offline=3 phone=1");
-    phone.setFact(facts::lockState, facts::bagLocked);
-    phone.setFact(facts::accountName, {});
-    EXPECT_EQ(contentsOf(phone), "phone=1");
+    put(desk, "of nobody yet", "4");
+    signIn(desk, sam);
+    put(desk, "offline", "Sam's");
+    for (TestDevice* device : {&desk, &samsPhone})
+        EXPECT_EQ(contentsOf(*device), "key=of the desk of nobody yet=4 offline=Sam's") << device->name;
+    signOut(desk);
+    signIn(desk, kim);
+    for (TestDevice* device : {&desk, &phone})
+        EXPECT_EQ(contentsOf(*device), "desk=2 key=of the desk offline=3") << device->name;
+    EXPECT_EQ(contentsOf(samsPhone), "key=of the desk of nobody yet=4 offline=Sam's");
+}
+
+TEST_F(KeychainSyncing, anotherPersonsSignInIsSeenAlsoWhileTheDeviceIsOffOrNobodySignsOut) {
+    TestDevice& samsPhone = addDevice("Sam's phone");
+    signIn(samsPhone, sam, "2");
+    const std::function<void()> roads[] = {
+        [&] { signIn(desk, sam, "2"); },
+        [&] {
+            desk.stop();
+            signIn(desk, sam, "2");
+        },
+        [&] {
+            desk.stop();
+            signOut(desk);
+            signIn(desk, sam);
+        },
+    };
+    for (const auto& takeRoad : roads) {
+        SCOPED_TRACE(&takeRoad - roads);
+        const bool hasServer = &takeRoad != &roads[2];
+        for (TestDevice* device : {&phone, &desk}) signIn(*device, kim, hasServer ? "1" : "");
+        signIn(samsPhone, sam, hasServer ? "2" : "");
+        put(phone, "phone", "1");
+        cut(desk);
+        put(desk, "desk", "2");
+        takeRoad();
+        desk.reboot();
+        joinAll();
+        world.advance(1s);
+        for (TestDevice* device : {&desk, &samsPhone}) EXPECT_EQ(contentsOf(*device), "") << device->name;
+        signOut(desk);
+        signIn(desk, kim, hasServer ? "1" : "");
+        for (TestDevice* device : {&desk, &phone}) EXPECT_EQ(contentsOf(*device), "desk=2 phone=1") << device->name;
+    }
 }
 
 TEST_F(KeychainSyncing, aCorrectedAddressOrAnotherServerTakesAllItemsAlong) {

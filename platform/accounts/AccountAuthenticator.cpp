@@ -4,6 +4,7 @@
 
 #include "platform/accounts/AccountSession.h"
 #include "platform/keychain/Keychain.h"
+#include "platform/keychain/Replica.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
@@ -112,6 +113,7 @@ Result<void> signInAccount(const std::string& typedName, std::string_view passwo
     TRY(Keychain().setToken(username, accountTokenService, token));
     const std::string former = TRY(Facts().read()).get(facts::accountName);
     TRY(AccountStore().setPrimaryAccount(account));
+    keychain::followAccount();
     if (!former.empty() && former != username) TRY(removeSecretsOf(former));
     return AccountServerBag().setServer(server);
 }
@@ -120,5 +122,6 @@ Result<void> signOutAccount() {
     const std::string username = TRY(Facts().read()).get(facts::accountName);
     if (username.empty()) return {};
     TRY(AccountStore().setPrimaryAccount({}));
+    keychain::followAccount();
     return removeSecretsOf(username);
 }

@@ -24,6 +24,7 @@ constexpr sql::Step itemSteps[] = {
     INSERT INTO sync VALUES (NULL);
 )",
      "SELECT 1 FROM pragma_table_info('items') WHERE name = 'state'"},
+    {"CREATE TABLE waiting AS SELECT '' AS owner, * FROM items WHERE false"},
 };
 
 // Attributes that are columns too, so that a query need not decode every row.
@@ -121,8 +122,19 @@ Result<void> ItemTable::dropDeletions() {
     return database_.run("DELETE FROM items WHERE travels = 1 AND state <> ?", {int{ItemRow::live}});
 }
 
-Result<void> ItemTable::keepOnlyThoseOf(const std::string& origin) {
-    return database_.run("DELETE FROM items WHERE travels = 1 AND origin <> ?", {origin});
+// An item about the device itself, such as its key for unlocking, has its identifier as the service.
+Result<void> ItemTable::setAside(const std::string& owner, const std::string& deviceID) {
+    TRY(database_.run("INSERT INTO waiting SELECT ?1, * FROM items WHERE travels = 1 AND unsent = 1 AND service <> ?2",
+                      {owner, deviceID}));
+    return database_.run("DELETE FROM items WHERE travels = 1 AND service <> ?", {deviceID});
+}
+
+Result<void> ItemTable::takeBack(const std::string& owner) {
+    TRY(database_.run(
+        "INSERT OR IGNORE INTO items SELECT identity, reference, attributes, sealed, origin, state, unsent,"
+        " access_group, service, account, travels FROM waiting WHERE owner IN ('', ?) ORDER BY owner",
+        {owner}));
+    return database_.run("DELETE FROM waiting WHERE owner IN ('', ?)", {owner});
 }
 
 Result<void> ItemTable::dropSurplusDeletions() {

@@ -37,7 +37,9 @@ public:
     // These are about the rows that travel.
     Result<void> markAllUnsent();
     Result<void> dropDeletions();
-    Result<void> keepOnlyThoseOf(const std::string& origin);
+    // All go, but for those about this device. What the neighbourhood does not have yet waits until its owner is back.
+    Result<void> setAside(const std::string& owner, const std::string& deviceID);
+    Result<void> takeBack(const std::string& owner);  // and nobody's; an item that is here by now stays
     Result<void> dropSurplusDeletions();
 
     Result<Dictionary> syncState();

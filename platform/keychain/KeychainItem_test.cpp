@@ -4,6 +4,7 @@
 
 #include "platform/database/Database.h"
 #include "platform/keychain/Replica.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/testing/TestWorld.h"
 #include "platform/values/Text.h"
@@ -160,10 +161,21 @@ TEST_F(KeychainItemCalls, anEarlierVersionsItemsAreThere) {
     for (const char* change :
          {"DROP INDEX items_to_send", "ALTER TABLE items RENAME COLUMN state TO deleted",
           "ALTER TABLE items ADD COLUMN view TEXT", "CREATE INDEX items_to_send ON items (view) WHERE unsent",
-          "DELETE FROM sync", "PRAGMA user_version = 0"})
+          "DELETE FROM sync", "DROP TABLE waiting", "PRAGMA user_version = 0"})
         ASSERT_TRUE(earlier.run(change)) << change;
     EXPECT_EQ(phone.run([] { return KeychainItemAdd(password("b") + holding("new")); }), 0);
     EXPECT_EQ(read(anySync), "kept new");
+}
+
+TEST_F(KeychainItemCalls, whatAnEarlierVersionHasKeptAtASignOutGoesToNobodyElse) {
+    ASSERT_EQ(items.add(password("a") + synced + holding("sent")), 0);
+    keychain::Replica replica = *keychain::Replica::open(phone.device);
+    std::set<Bytes> none;
+    ASSERT_TRUE(replica.record({.delivered = *replica.unsent({}, none)}));
+    ASSERT_EQ(items.add(password("b") + synced + holding("of nobody yet")), 0);
+    phone.setFact(facts::accountName, "bob@example.com");
+    keychain::followAccount(phone.device);
+    EXPECT_EQ(read(synced), "of nobody yet");
 }
 
 TEST_F(KeychainItemCalls, aFailingDiskIsNeverNotFound) {

@@ -15,6 +15,22 @@ std::string viewOf(const Dictionary& item) { return item.get(kKeychainAttrSyncVi
 
 std::pair<Date, std::string> versionOf(const ItemRow& row) { return {modificationDateOf(row.attributes), row.origin}; }
 
+// Also with other views it begins at the first change: those of a view that was off were passed over.
+Position beginningBy(const Facts& known) {
+    return {known.get(facts::accountName), known.get(facts::accountIdentifier),
+            textsIn(known.get(facts::keychainViewsOff))};
+}
+
+bool haveOneAccount(const Position& a, const Position& b) {
+    return a.account == b.account && a.accountID == b.accountID;
+}
+
+// Two people differ in both. One name with another identifier is a new account server; another name with the same
+// identifier, or both without any, is a corrected address.
+bool areOnePerson(const Position& a, const Position& b) {
+    return a.account == b.account || (a.accountID == b.accountID && !a.account.empty() && !b.account.empty());
+}
+
 // Nothing unless the content is an item that travels, and the one that the change says it is.
 std::optional<Request> contentOf(const Change& change) {
     const auto content = binary::decode(change.content).value_or(Value()).to<Dictionary>();
@@ -40,24 +56,25 @@ Result<void> Replica::change(const std::function<Result<void>(State&)>& body) {
 }
 
 Result<Position> Replica::followFacts() {
-    const Facts known = TRY(Facts(*device_).read());
-    Position now{known.get(facts::accountName), known.get(facts::accountIdentifier),
-                 textsIn(known.get(facts::keychainViewsOff))};
-    const Position before = TRY(state()).position;
-    const bool isSameAccount = before.account == now.account && before.accountID == now.accountID;
-    if (isSameAccount && before.viewsOff == now.viewsOff) return before;
-
-    // Also with other views it begins at the first change: those of a view that was off were passed over.
-    if (isSameAccount) now.epoch = before.epoch;
-    const bool signsOut = now.account.empty() && !before.account.empty();
+    Position position = TRY(state()).position;
+    const Position wanted = beginningBy(TRY(Facts(*device_).read()));
+    if (haveOneAccount(position, wanted) && position.viewsOff == wanted.viewsOff) return position;
+    bool changesHands = false;
     TRY(change([&](State& stored) -> Result<void> {
-        stored.position = now;
-        if (!isSameAccount) stored.peers = {};
-        if (before.account != now.account) TRY(table_.dropDeletions());
-        return signsOut ? table_.keepOnlyThoseOf(known.get(facts::deviceID)) : Result<void>();
+        const Facts known = TRY(Facts(*device_).read());
+        const Position before = std::exchange(stored.position, beginningBy(known));
+        if (haveOneAccount(before, stored.position))
+            stored.position.epoch = before.epoch;
+        else
+            stored.peers = {};
+        position = stored.position;
+        changesHands = !areOnePerson(before, position);
+        if (before.account.empty()) TRY(table_.dropDeletions());
+        if (changesHands) TRY(table_.setAside(before.account, known.get(facts::deviceID)));
+        return table_.takeBack(position.account);
     }));
-    if (signsOut) announce(kKeychainSyncedChangesName);
-    return now;
+    if (changesHands) announce(kKeychainSyncedChangesName);
+    return position;
 }
 
 Result<void> Replica::beginEpoch(const std::string& epoch) {
@@ -110,6 +127,7 @@ Result<Change> Replica::changeOf(const ItemRow& row) {
 Result<void> Replica::record(const Progress& progress) {
     bool applied = false;
     TRY(change([&](State& stored) -> Result<void> {
+        if (!haveOneAccount(stored.position, progress.state.position)) return {};  // somebody else's by now
         for (const Change& ours : progress.delivered) TRY(markSent(ours));
         for (const Change& theirs : progress.received) applied |= TRY(apply(theirs));
         stored = progress.state;
@@ -142,6 +160,13 @@ Result<bool> Replica::apply(const Change& change) {
     if (!change.deleted) TRY(table_.seal(row, item->data.value_or(Bytes())));
     TRY(table_.put(row));
     return true;
+}
+
+void followAccount(Device& device) {
+    if (ItemTable::isAbsent(device) && Facts(device).get(facts::accountName).empty()) return;
+    Result<Replica> replica = Replica::open(device);
+    const Error failure = replica ? replica->followFacts().error() : replica.error();
+    if (failure) keychainLog.error("The keychain cannot follow the account just now: %{public}@", failure);
 }
 
 }  // namespace keychain

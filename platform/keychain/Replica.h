@@ -32,8 +32,8 @@ public:
 
     Result<State> state();
 
-    // Brings the position in line with the facts. With a sign-out, what came from other devices goes. Any other change
-    // of the account may be a corrected address, and takes all items along.
+    // Brings the position in line with the facts. The items are those of the account: they go when somebody signs out
+    // or another person signs in, and what was not sent yet waits here for its owner.
     Result<Position> followFacts();
     // For a neighbourhood that has none of our items.
     Result<void> beginEpoch(const std::string& epoch);
@@ -54,5 +54,9 @@ private:
     Device* device_;
     ItemTable table_;
 };
+
+// After each change of the account. Also courierd follows it, but may run later, and then takes a sign-out and the next
+// sign-in for one step.
+void followAccount(Device& device = Device::current());
 
 }  // namespace keychain

@@ -6,6 +6,7 @@
 #include "platform/contacts/PhoneNumbers.h"
 #include "platform/crypto/Digest.h"
 #include "platform/ether/TypedAddress.h"
+#include "platform/keychain/Replica.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/settings/AccountFacts.h"
@@ -41,12 +42,17 @@ Result<const FactInfo*> onlyFact(const Arguments& arguments) {
 }
 
 // Its devices find each other's hotspots by the second identifier, so all draw the same one from the name. An account
-// server's stays.
+// server's stay with its name.
 Result<void> setAccount(const std::string& name) {
     const Facts facts;
-    std::string alternate = name == facts.get(facts::accountName) ? facts.get(facts::accountAltQSID) : "";
+    const bool isSame = name == facts.get(facts::accountName);
+    const std::string identifier = isSame ? facts.get(facts::accountIdentifier) : "";
+    std::string alternate = isSame ? facts.get(facts::accountAltQSID) : "";
     if (alternate.empty() && !name.empty()) alternate = toHex(sha256(name)).substr(0, alternateLength);
-    return facts.change({{&facts::accountName, name}, {&facts::accountAltQSID, alternate}});
+    TRY(facts.change(
+        {{&facts::accountName, name}, {&facts::accountIdentifier, identifier}, {&facts::accountAltQSID, alternate}}));
+    keychain::followAccount();
+    return {};
 }
 
 std::string lockStateName() {
@@ -112,6 +118,7 @@ Result<void> setCommand(const Path&, Arguments arguments) {
 
 Result<void> unsetCommand(const Path&, Arguments arguments) {
     const FactInfo* fact = TRY(onlyFact(arguments));
+    if (fact == &facts::accountName) return setAccount("");
     return Facts().set(*fact, {});
 }
 
