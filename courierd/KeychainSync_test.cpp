@@ -206,6 +206,15 @@ TEST_F(KeychainSyncing, anotherPersonsSignInIsSeenAlsoWhileTheDeviceIsOffOrNobod
     }
 }
 
+TEST_F(KeychainSyncing, aNewAccountServerFindsTheItemsOfTheOneBefore) {
+    for (TestDevice* device : {&phone, &desk}) signIn(*device, kim, "1");
+    put(phone, "phone", "1");
+    put(desk, "desk", "2");
+    for (TestDevice* device : {&phone, &desk}) signOut(*device);
+    for (TestDevice* device : {&phone, &desk}) signIn(*device, kim, "2");
+    for (TestDevice* device : {&phone, &desk}) EXPECT_EQ(contentsOf(*device), "desk=2 phone=1") << device->name;
+}
+
 TEST_F(KeychainSyncing, aCorrectedAddressOrAnotherServerTakesAllItemsAlong) {
     put(phone, "own", "1");
     put(desk, "retired", "2");

@@ -15,10 +15,11 @@ KeychainService::KeychainService(Neighbourhood& neighbourhood, SyncedItems items
     : neighbourhood_(neighbourhood), items_(std::move(items)) {}
 
 void KeychainService::received(Caller& caller, const Frame& frame) {
-    const auto exchange = frame.as<Exchange>();
+    auto exchange = frame.as<Exchange>();
     if (!exchange) return;
     awaitingNudge_[caller.number] = &caller;
     if (!hasRoute(caller.device, exchange->position)) return caller.send(Answer{Answer::Outcome::noRoute});
+    exchange->position.accountID.clear();  // a new account server gives the same name another one
     if (const auto looked =
             items_.renewIfIncomplete(caller.device, exchange->position, neighbourhood_.random.uuid().text());
         !looked)
@@ -115,8 +116,7 @@ Result<void> KeychainService::describePeers(Round& round) {
         const DeviceID& peer = resident.info.id;
         if (!neighbourhood_.layout.areOwn(round.device, peer)) continue;
         const std::optional<keychain::Position> theirs = TRY(items_.positionOf(peer));
-        if (!theirs || theirs->account != resident.info.account || theirs->accountID != resident.info.accountID)
-            continue;
+        if (!theirs || theirs->account != resident.info.account) continue;
         round.answer.peers.push_back({peer, theirs->viewsOff, TRY(items_.hasUnapplied(*theirs, round.device)),
                                       TRY(items_.hasUnapplied(round.exchange.position, peer))});
     }

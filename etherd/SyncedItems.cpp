@@ -58,7 +58,34 @@ Result<SyncedItems> SyncedItems::open(ether::Storage& storage, Random& random) {
         epoch = random.uuid().text();
         TRY(database.run("INSERT INTO epoch VALUES (?)", {epoch}));
     }
-    return SyncedItems(storage, std::move(database), std::move(epoch));
+    SyncedItems items(storage, std::move(database), std::move(epoch));
+    TRY(items.transaction([&] { return items.joinAccountServers(); }));
+    return items;
+}
+
+// Earlier versions kept the items of one name apart by the identifiers that its account servers had given it.
+Result<void> SyncedItems::joinAccountServers() {
+    std::vector<Position> former;
+    TRY(database_.run("SELECT DISTINCT account FROM items", {}, [&](const sql::Statement& row) {
+        const std::vector<std::string> key = textsIn(binary::decode(row.bytes(0)).value_or(Value()));
+        if (key.size() == 2 && !key[1].empty()) former.push_back({key[0], key[1]});
+        return true;
+    }));
+    for (const Position& account : former) TRY(join(account));
+    return {};
+}
+
+Result<void> SyncedItems::join(const Position& former) {
+    std::vector<Stored> items;
+    TRY(each(former, "number > ? ORDER BY number", 0, [&](Stored stored) {
+        items.push_back(std::move(stored));
+        return true;
+    }));
+    // One that finds the disk or the account full is tried again at the next start.
+    bool foundRoom = true;
+    for (const Stored& item : items)
+        foundRoom &= TRY(offer({former.account}, item.sender, item.change)) != Verdict::refused;
+    return foundRoom ? database_.run("DELETE FROM items WHERE account = ?", {accountKeyOf(former)}) : Result<void>();
 }
 
 Result<void> SyncedItems::renewIfIncomplete(const ether::DeviceID& device, const Position& applied,

@@ -46,6 +46,8 @@ public:
 private:
     SyncedItems(ether::Storage& storage, sql::Database database, std::string epoch);
 
+    Result<void> joinAccountServers();
+    Result<void> join(const keychain::Position& former);
     Result<void> each(const keychain::Position& position, const std::string& condition, const Value& argument,
                       const std::function<bool(Stored)>& wantsMore);
     Result<std::int64_t> number(const std::string& query, const Array& arguments);
