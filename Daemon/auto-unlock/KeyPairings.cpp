@@ -16,8 +16,11 @@ void KeyPairings::onqueue_createPairingKeySessionWithIdentifier(const Uuid& sess
         auto_unlock_log.error("Missing QDN device ID for Vantor requesting pairing");
         return context_->transport->logDevices();
     }
-    if (keyPairingSessions_.runningFor(deviceID))
-        return auto_unlock_log.notice("Pairing key session in progress %@", deviceID);
+    if (const auto running = keyPairingSessions_.runningFor(deviceID)) {
+        if (running->sessionID == sessionID)
+            return auto_unlock_log.notice("Pairing key session in progress %@", deviceID);
+        running->cancel();  // the computer has begun anew, as after a loss of power
+    }
     keyPairingSessions_.add(Session::Basics{context_, *this, sessionID}, deviceID, requestData)->start();
 }
 

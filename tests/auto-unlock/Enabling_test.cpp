@@ -79,6 +79,17 @@ TEST_F(Enabling, WaitsForTheKeyOfAWatchToSync) {
     EXPECT_EQ(attempt().device.name, "Second");
 }
 
+TEST_F(Enabling, CanBeginAnewAtOnceAfterTheComputerHasLostItsPower) {
+    TestDevice& second = addWatchWithUnknownKey();
+    beginEnabling(second);
+    restartConveyd(desk);
+    hearDeskAgain();
+    joinAll();
+    const Instant begin = world.engine.now();
+    EXPECT_EQ(enable(second).error, Error());
+    EXPECT_LT(world.engine.now() - begin, 10s);
+}
+
 TEST_F(Enabling, WorksFromAComputerThatHasOnlyJustSignedIn) {
     TestDevice& laptop = add("Laptop", "computer", "");
     withManager(laptop, [&](auto& manager) { manager.addObserver(heard); });
