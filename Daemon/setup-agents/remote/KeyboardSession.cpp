@@ -78,4 +78,5 @@ void KeyboardSession::end(const Error& error) {
     answerTimer_.cancel();
     unsent_.clear();
     client_->remoteInteractionSessionEnded(error);
+    peerLost();
 }
