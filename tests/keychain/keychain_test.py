@@ -7,7 +7,7 @@ from contextlib import closing
 from pathlib import Path
 
 from device import LIMIT, Device, wait_for
-from keychain import SECRET, attempt, check_locking, check_sync
+from keychain import SECRET, attempt, check_locking, check_sync, read
 
 COURIERD, WARDEND = "com.velmar.courierd", "com.velmar.wardend"
 
@@ -32,6 +32,19 @@ class Keychain(unittest.TestCase):
                 for file in databases:
                     with closing(sqlite3.connect(file, timeout=LIMIT)) as database:  # etherd ends a little later
                         self.assertEqual(database.execute("PRAGMA integrity_check").fetchone(), ("ok",))
+
+    def test_passwords_wait_for_their_owner_while_somebody_else_is_signed_in(self):
+        with Device(programs=[COURIERD], facts={"account": "ann@example.com", "wifi": "no"}) as desk:
+            attempt(desk, "keychain", "add", "--service", "films", "--sync", typed=SECRET)
+            desk.stop()
+            for account in ("", "bob@example.com"):
+                desk.tool("set", "account", account)
+                self.assertIn("-41001", read(desk, "films"), account)
+            desk.start()
+            self.assertEqual(attempt(desk, "keychain", "add", "--service", "films", "--sync", typed="Bob's"), "")
+            desk.tool("unset", "account")
+            desk.tool("set", "account", "ann@example.com")
+            self.assertEqual(read(desk, "films"), SECRET)
 
     def test_an_assertion_puts_the_lock_off_until_its_holder_or_wardend_dies(self):
         with Device(programs=[WARDEND]) as phone:
