@@ -113,8 +113,9 @@ void AccountUpkeep::handleServerTaskCompletion(AccountStep step, const Error& er
     if (!startsRetry(error.code)) return;
     if (error.code == velmarIDStatus::authenticationRequired) SDVelmarIDClearPNQTokenCache(state_->velmarID);
     if (error.code != velmarIDStatus::notTrusted) return retry_.ensureThrottledRetryTimerStarted(error);
-    // The server has answered, but with what is no good here: one of the clocks may be wrong. So what we have stays,
-    // and the next try asks for something new.
+    account_log.error(
+        "### What the server has sent is not trusted by this device's clock; one of the two may be wrong");
+    // So what we have stays, and the next try asks for something new.
     state_->dbManager->setCertificateToken({}, {}, state_->velmarID);
     retry_.ensureThrottledRetryTimerStarted({});
 }

@@ -91,10 +91,13 @@ class Accounts(unittest.TestCase):
         self.server.stop()
         self.server.port = 0
         self.server.start()
-        self.server.add(ANN)
+        self.server.add(ANN, ["ann@home.example"])
         self.server.sign_in(self.phone, ANN)
-        for label in "First Name", "Validated Email Addresses", "Validated Phone Numbers", "Certificate Serial Number":
-            self.assertEqual(account_of(self.phone)[label], before[label])
+        after = account_of(self.phone)
+        for label in "First Name", "Validated Phone Numbers", "Certificate Serial Number":
+            self.assertEqual(after[label], before[label])
+        for address in ANN, "ann@work.example", "ann@home.example":
+            self.assertIn(address, after["Validated Email Addresses"])
         self.assertEqual((before["First Name"], before["Validated Phone Numbers"]), ("Ann", "+15550100001"))
 
         self.server.tool("add", ANN, "--phone", "")

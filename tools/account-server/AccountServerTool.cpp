@@ -20,13 +20,15 @@ constexpr std::string_view scriptedRequests[] = {
     "createCertificate", "fetchCertificate",        "getMyInfo", "findPerson", "signIn",
     "authenticate",      accountTerms::agreeRequest};
 
-// Nothing: the option is not given. An empty one is no value, but gives it.
-std::optional<std::vector<std::string>> takeOptions(Arguments& arguments, std::string_view name) {
-    std::optional<std::vector<std::string>> values;
-    while (const auto value = takeOption(arguments, name)) {
-        if (!values) values.emplace();
-        if (!value->empty()) values->push_back(*value);
-    }
+std::vector<std::string> takeOptions(Arguments& arguments, std::string_view name) {
+    std::vector<std::string> values;
+    while (const auto value = takeOption(arguments, name)) values.push_back(*value);
+    return values;
+}
+
+// What is given joins what there was. An empty value clears that first.
+std::vector<std::string> joined(std::vector<std::string> values, const std::vector<std::string>& given) {
+    for (const std::string& value : given) value.empty() ? values.clear() : values.push_back(value);
     return values;
 }
 
@@ -42,16 +44,19 @@ Result<void> add(Arguments arguments) {
     const auto firstName = takeOption(arguments, "--first-name"), lastName = takeOption(arguments, "--last-name");
     const std::string name = TRY(cli::operands(std::move(arguments), 1)).front();
     const AccountDirectory directory(Device::current());
-    const AccountHolder earlier = directory.named(name).value_or(AccountHolder());
+    const std::optional<AccountHolder> known = directory.named(name);
+    const AccountHolder earlier = known.value_or(AccountHolder());
     AccountHolder holder =
-        TRY(AccountHolder::with(name, emails.value_or(earlier.emails), phones.value_or(earlier.phones)));
+        TRY(AccountHolder::with(name, joined(earlier.emails, emails), joined(earlier.phones, phones)));
     holder.firstName = firstName.value_or(earlier.firstName);
     holder.lastName = lastName.value_or(earlier.lastName);
 
     const SecureBytes password = TRY(readSecretLine("Password: "));
     if (password.empty()) return posixError(posix::invalidArgument, "an account needs a password");
     TRY(AccountAuthority::in(Device::current()));
-    return directory.set(holder, asText(password));
+    TRY(directory.set(holder, asText(password)));
+    cli::printLine((known ? "Changed the account " : "Made the account ") + holder.name + ".");
+    return {};
 }
 
 Result<void> script(Arguments arguments) {
@@ -116,7 +121,7 @@ constexpr std::string_view introduction =
 
 // clang-format off
 constexpr ServerCommand commands[] = {
-    {"add", "FOLDER NAME [--email ADDRESS|\"\"]... [--phone +NUMBER|\"\"]... [--first-name TEXT|\"\"] [--last-name TEXT|\"\"]", "Makes an account, or replaces its password and what else is given; \"\" clears its kind. The password is a line of standard input.", add},
+    {"add", "FOLDER NAME [--email ADDRESS|\"\"]... [--phone +NUMBER|\"\"]... [--first-name TEXT|\"\"] [--last-name TEXT|\"\"]", "Makes an account, or changes its password and adds what else is given; \"\" clears its kind. The password is a line of standard input.", add},
     {"serve", "FOLDER [--port N] [--interface NAME]", "Serves on port 8771 of all interfaces unless told otherwise, and prints a line for each request.", serve},
     {"script", "FOLDER REQUEST [--status N] [--fields JSON] [--wait MILLISECONDS] [--times N]", "Changes the next answers to createCertificate, fetchCertificate, getMyInfo, findPerson, signIn or authenticate.", script},
 };
