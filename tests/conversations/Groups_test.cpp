@@ -173,6 +173,18 @@ TEST_F(Groups, WhatSomebodyHasTypedBeforeHisRemovalArrivesAndBringsHimNotBack) {
     expectMembers({&ann, &annsOther, &bob});
 }
 
+TEST_F(Groups, WhoHasLeftIsShownNothingMoreAlsoOfThoseWhoDoNotKnowItYet) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    offline({&ann}, [&] {
+        leave(bob);
+        world.advance(1s);
+        say(ann, "chatLunch", "later");
+    });
+    EXPECT_EQ(textsOn(carl), (Texts{"all", "later"}));
+    EXPECT_EQ(textsOn(bob), Texts{"all"});
+}
+
 TEST_F(Groups, WhoeverCameLaterCanBringBackWhoHasLeft) {
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
     say(ann, "chatLunch", "all");
