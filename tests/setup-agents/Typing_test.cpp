@@ -94,17 +94,6 @@ TEST_F(Typing, APromptOutlastsAShortRadioGap) {
     }
 }
 
-TEST_F(Typing, ABoxThatHasRestartedWhileItWasTypedOnIsOfferedAnew) {
-    addField(box);
-    world.advance(2s);
-    Keyboard keyboard = addKeyboard(phone, box);
-    dismissPrompt();  // as its opening does
-    box.reboot();
-    addField(box);
-    world.advance(20s);
-    EXPECT_THAT(prompts(), ElementsAre(bluetoothIDOf(box)));
-}
-
 TEST_F(Typing, NoPromptForWhatIsFarForeignOrPreventedAndNoneOutlivesItsBox) {
     TestDevice& foreign = addWithAgents("Foreign", {"tv-box"});
     addField(foreign);

@@ -18,8 +18,7 @@ public:
     KeyboardOffers(std::shared_ptr<Queue> queue, const Settings& settings, SDNotificationManager& notifications);
     ~KeyboardOffers();
 
-    void update();                   // the settings or the account's devices may have changed
-    void withdraw(SFDevice device);  // the next sighting may offer it anew
+    void update();  // the settings or the account's devices may have changed
     std::vector<SFDevice> devices() const;
 
 private:
@@ -31,6 +30,7 @@ private:
     void updateFilter();
     void clientDeviceFound(const SFDevice& device);
     void clientUpdateCoalesceTimerForDevice(Offer& offer, const SFDevice& device);
+    void withdraw(SFDevice device);
 
     const Settings& settings_;
     SDNotificationManager& notifications_;

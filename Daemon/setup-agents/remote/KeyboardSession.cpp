@@ -78,5 +78,4 @@ void KeyboardSession::end(const Error& error) {
     answerTimer_.cancel();
     unsent_.clear();
     client_->remoteInteractionSessionEnded(error);
-    peerLost();
 }

@@ -16,7 +16,6 @@ public:
     // These come after the client was told.
     std::function<void(const Dictionary& data)> remoteTextEventHandler;
     std::function<void(const SFRemoteTextSessionInfo&)> textSessionDidBegin;
-    Task peerLost;
 
     void activate();
 

@@ -73,9 +73,6 @@ Result<void> SDRemoteInteractionAgent::sessionStart(KeyboardSession& session) {
     };
     session.remoteTextEventHandler = updateNotification;
     session.textSessionDidBegin = updateNotification;
-    session.peerLost = lifetime_.guard([this, peer = *session.peerDevice] {
-        if (client_) client_->withdraw(peer);
-    });
     session.activate();
     return {};
 }
