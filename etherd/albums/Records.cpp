@@ -21,7 +21,17 @@ constexpr sql::Step albumsSteps[] = {
     CREATE TABLE spam (reporter TEXT, album TEXT, PRIMARY KEY (reporter, album)))"},
     {"CREATE TABLE deed (author TEXT, GUID TEXT, PRIMARY KEY (author, GUID)) WITHOUT ROWID",
      "SELECT 1 FROM sqlite_master WHERE name = 'deed'"},
-    {"CREATE INDEX holders ON record (holder, author) WHERE holder != ''"}};
+    {"CREATE INDEX holders ON record (holder, author) WHERE holder != ''"},
+    // An account was its name, a line's end, and the identifier that its server had given it. Now it is the name.
+    {R"(
+    UPDATE service SET epoch = epoch || '+';
+    UPDATE record SET author = substr(author, 1, instr(author, char(10)) - 1) WHERE instr(author, char(10));
+    UPDATE record SET holder = substr(holder, 1, instr(holder, char(10)) - 1) WHERE instr(holder, char(10));
+    UPDATE record SET container = substr(container, 1, instr(container, char(10)) - 1) WHERE instr(container, char(10));
+    UPDATE OR REPLACE change SET party = substr(party, 1, instr(party, char(10)) - 1) WHERE instr(party, char(10));
+    UPDATE OR REPLACE deed SET author = substr(author, 1, instr(author, char(10)) - 1) WHERE instr(author, char(10));
+    UPDATE OR REPLACE spam SET reporter = substr(reporter, 1, instr(reporter, char(10)) - 1)
+     WHERE instr(reporter, char(10)))"}};
 
 std::optional<Record> firstRecord(std::vector<Record> records) {
     return records.empty() ? std::nullopt : std::optional(std::move(records.front()));
@@ -29,8 +39,7 @@ std::optional<Record> firstRecord(std::vector<Record> records) {
 
 }  // namespace
 
-Asker::Asker(const ether::DeviceInfo& info)
-    : device(info), account("account " + info.account + "\n" + info.accountID), parties{account} {
+Asker::Asker(const ether::DeviceInfo& info) : device(info), account("account " + info.account), parties{account} {
     for (const std::string& address : info.addresses) parties.insert(partyOfAddress(ether::plainAddress(address)));
 }
 

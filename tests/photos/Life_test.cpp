@@ -500,6 +500,19 @@ TEST_F(Life, ADamagedStoreIsNotTriedAgainEachMinute) {
     EXPECT_FALSE(ann.lumend.running());
 }
 
+TEST_F(Life, ANewAccountServerLeavesThePersonHisAlbumsAndStream) {
+    const std::string album = shareAlbum(), photo = ann.addToStream();
+    for (const char* server : {"first", "anew"}) {
+        SCOPED_TRACE(server);
+        for (PhotoDevice* device : {&ann, &annsTablet, &bob})
+            device->device.setFact(facts::accountIdentifier, device == &bob ? "bob's " : "ann's " + std::string(server));
+        world.advance(1min);
+        for (PhotoDevice* device : {&ann, &annsTablet, &bob}) EXPECT_TRUE(device->find(album));
+        EXPECT_EQ(ann.published(Realm::stream).size(), 1u);
+        EXPECT_TRUE(ann.find(album)->isMine);
+    }
+}
+
 TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
     const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{INT64_MAX});
     ann.device.publishInEachProgram<DiskTrouble>(disk);
