@@ -11,6 +11,8 @@
 // scripted workers, and an app that observes the transfers. Each step settles the world.
 class TestReceiving : public testing::Test {
 protected:
+    explicit TestReceiving(std::uint64_t seed = 0) : world(seed) {}
+
     using Texts = std::vector<std::string>;
     using State = SFFlicketTransferState;
 

@@ -1,6 +1,7 @@
 #include "Daemon/flicket-receive/TransferFolders.h"
 
 #include <algorithm>
+#include <map>
 
 #include "Daemon/flicket-receive/UnfinishedTransfer.h"
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
@@ -81,11 +82,15 @@ Result<std::vector<std::shared_ptr<SFFlicketTransfer>>> loadAllPersistedTransfer
     const auto base = persistedTransfersBaseURL();
     if (!base) return posixError(posix::noSuchFile);
 
-    std::vector<std::shared_ptr<SFFlicketTransfer>> unfinished;
+    std::multimap<fs::file_time_type, Path> folders;
     std::error_code problem;
-    for (fs::directory_iterator entry(*base, problem); entry != fs::directory_iterator(); entry.increment(problem)) {
-        const Path& path = entry->path();
-        if (path.filename().native().starts_with('.')) continue;
+    for (fs::directory_iterator entry(*base, problem); entry != fs::directory_iterator(); entry.increment(problem))
+        folders.emplace(timeOfAcceptance(entry->path()), entry->path());
+
+    std::vector<std::shared_ptr<SFFlicketTransfer>> unfinished;
+    for (const auto& [time, path] : folders) {
+        const std::string name = path.filename();
+        if (name.starts_with('.') || heldTransferFolder(name)) continue;  // not every file system has locks
         auto lock = lockTransferFolder(path);
         if (!lock) continue;
         if (!isAcceptedAndWhole(path / kReceiveFolderName)) {

@@ -11,10 +11,10 @@ std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer);
 // accepted.
 Result<void> keepAcceptance(const SFFlicketTransfer& transfer);
 
-// Answers the transfers of an earlier run that were accepted and whole, but not finished, each with the chosen action
-// as the selected one; and clears away all else that it has left. Where nothing but the items was stored, those go to
-// Downloads. Transfers of another device that runs with the same Downloads are left alone. Fails while Downloads is
-// away.
+// Answers the transfers of an earlier run that were accepted and whole, but not finished, the first accepted first,
+// each with the chosen action as the selected one; and clears away all else that it has left. Where nothing but the
+// items was stored, those go to Downloads. Transfers of another device that runs with the same Downloads are left
+// alone. Fails while Downloads is away.
 Result<std::vector<std::shared_ptr<SFFlicketTransfer>>> loadAllPersistedTransfers();
 
 // The user has the items, and what else he may choose to do with them is no matter for another run of the daemon.

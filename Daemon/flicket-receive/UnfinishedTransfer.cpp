@@ -56,6 +56,11 @@ Result<void> storeAcceptedTransfer(const Path& transferFolder, const SFFlicketTr
     return replaceFile(storedFile(transferFolder), TRY(plist::write(recordFields::encode(stored))));
 }
 
+fs::file_time_type timeOfAcceptance(const Path& transferFolder) {
+    std::error_code absent;
+    return fs::last_write_time(storedFile(transferFolder), absent);
+}
+
 void noteSavedFile(const Path& transferFolder, const Path& place) {
     const auto file = openFile(savedFiles(transferFolder), O_WRONLY | O_CREAT | O_APPEND);
     const Error error = file ? writeAll(file->get(), asBytes(fileURLForPath(place) + "\n")).error() : file.error();

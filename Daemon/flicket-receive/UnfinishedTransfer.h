@@ -8,7 +8,8 @@
 // files have reached Downloads. A password is among the links, encrypted for the user's account.
 
 Result<void> storeAcceptedTransfer(const Path& transferFolder, const SFFlicketTransfer& transfer);
-void noteSavedFile(const Path& transferFolder, const Path& place);  // a failure is logged
+std::filesystem::file_time_type timeOfAcceptance(const Path& transferFolder);  // the earliest when nothing was stored
+void noteSavedFile(const Path& transferFolder, const Path& place);             // a failure is logged
 
 // The transfer with its items, and with the chosen action as the selected one. POSIX 2 when nothing was stored, as by
 // earlier versions, or no item is left; POSIX 16 for another device that receives into the same Downloads. May take

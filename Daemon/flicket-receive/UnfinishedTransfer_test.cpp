@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 // What was accepted while the screen was locked.
 struct UnfinishedTransfers : TestReceiving {
-    UnfinishedTransfers() {
+    explicit UnfinishedTransfers(std::uint64_t seed = 0) : TestReceiving(seed) {
         phone.publishInEachProgram<Workspace>(workspace);
         phone.publishInEachProgram<LibraryTrouble>(trouble);
         phone.setFact(facts::uiLocked, true);
@@ -114,6 +114,33 @@ TEST_F(UnfinishedTransfers, WaitForDownloadsThatIsAway) {
         EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Calendar").size(), 1u);
         fs::remove_all(phone.device.libraryFolder() / "Calendar");
         fs::remove(disk / "a.ics");
+    }
+}
+
+struct UnfinishedTransfersOnBusyThreads : UnfinishedTransfers {
+    UnfinishedTransfersOnBusyThreads() : UnfinishedTransfers(1) {}
+};
+
+TEST_F(UnfinishedTransfersOnBusyThreads, GoInTheOrderInWhichTheyWereAccepted) {
+    const Path calendar = phone.device.libraryFolder() / "Calendar";
+    start();
+    for (const bool daemonEnds : {false, true}) {
+        SCOPED_TRACE(daemonEnds);
+        phone.setFact(facts::uiLocked, true);
+        for (int minute = 10; minute < 20; ++minute) {
+            contents["a.ics"] = "BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:dinner\nDTSTART:20271231T21" +
+                                std::to_string(minute) + "00Z\nEND:VEVENT\nEND:VCALENDAR\n";
+            Incoming incoming = ask({"a.ics"});
+            accept();
+            upload(incoming);
+            last_write_time(incoming.folder / "Transfer", fs::file_time_type(std::chrono::minutes(minute)));
+        }
+        if (daemonEnds) endDaemon();
+        unlock();
+        world.advance(10s);
+        ASSERT_EQ(filesIn(calendar).size(), 1u);
+        EXPECT_EQ(asText(*readFile(calendar / filesIn(calendar)[0])), contents["a.ics"]);
+        fs::remove_all(calendar);
     }
 }
 

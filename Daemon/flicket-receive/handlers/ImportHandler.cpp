@@ -36,7 +36,7 @@ void ImportHandler::readItem(const std::string& url, std::size_t sizeMax,
         if (std::error_code absent; is_symlink(file, absent)) return posixError(posix::linkLoop);
         return readRegularFile(file, sizeMax);
     };
-    inBackground(read, std::move(then));
+    inOrder(read, std::move(then));
 }
 
 void ImportHandler::showAndComplete(const std::optional<std::string>& link, bool allImported) {

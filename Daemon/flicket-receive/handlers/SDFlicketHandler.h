@@ -100,10 +100,12 @@ protected:
     // The work may take long and outlive this handler; `then` gets its answer on the main queue.
     template <class Work, class Then>
     void inBackground(Work work, Then then) {
-        Program& program = Program::current();
-        program.background([&program, work = std::move(work), answer = onMainQueue(std::move(then))] {
-            program.engine.blocking([&] { answer(work()); });
-        });
+        performOn(*Program::current().makeQueue("background"), std::move(work), std::move(then));
+    }
+    // The same, one after the other: what waited for the unlock is saved and imported in the order in which it came.
+    template <class Work, class Then>
+    void inOrder(Work work, Then then) {
+        performOn(*Program::current().shared<ItemsQueue>()->queue, std::move(work), std::move(then));
     }
 
     // Runs the step for the received items one after the other, whichever fail. Without any, nothing has succeeded.
@@ -117,6 +119,17 @@ protected:
     AppRef bundleProxy_;  // the app that will get the items, when known
 
 private:
+    struct ItemsQueue {
+        const std::shared_ptr<Queue> queue = Program::current().makeQueue("com.velmar.flicket.items-queue");
+    };
+
+    template <class Work, class Then>
+    void performOn(Queue& queue, Work work, Then then) {
+        queue.async([&engine = queue.program.engine, work = std::move(work), answer = onMainQueue(std::move(then))] {
+            engine.blocking([&] { answer(work()); });
+        });
+    }
+
     void triggerSelectedActionIfAppropriate();
     void saveInDownloads(Task saved);
     void stepFrom(std::size_t index, bool allSucceeded, ItemStep step, Succeeded done);

@@ -72,8 +72,8 @@ void SDFlicketHandler::saveInDownloads(Task saved) {
         if (moved.obstacle) return postpone(moved.obstacle);
         std::ranges::any_of(transfer->receivedItems, isUnsaved) ? complete({.success = false}) : saved();
     };
-    inBackground([urls, folder = transferURLForTransfer(*transfer)] { return moveAllIntoDownloads(urls, folder); },
-                 notePlaces);
+    inOrder([urls, folder = transferURLForTransfer(*transfer)] { return moveAllIntoDownloads(urls, folder); },
+            notePlaces);
 }
 
 void SDFlicketHandler::forEachItem(ItemStep step, Succeeded done) {
