@@ -7,7 +7,10 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/StatusNames.h"
 #include "platform/metrics/Metrics.h"
+#include "platform/notices/NotificationCenter.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Footprint.h"
 #include "vuvidir/Logs.h"
@@ -32,7 +35,12 @@ bool areSavedFiles(const std::vector<SFFlicketReceivedItem>& items) {
 }  // namespace
 
 SDFlicketTransferManager::SDFlicketTransferManager(std::vector<HandlerRow> handlers)
-    : handlerTable_(std::move(handlers)) {}
+    : handlerTable_(std::move(handlers)) {
+    const auto lookAgain = [this](const Notification&) {
+        if (SDStatusMonitor::sharedMonitor()->deviceUIUnlocked()) finishPersistedTransfers();
+    };
+    lockStatus_ = NotificationCenter::current()->observeOn(SFMainQueue(), kStatusUILockStatusChanged, lookAgain);
+}
 
 // The service
 

@@ -18,7 +18,8 @@ class SDFlicketTransferManager final : public SDKonduDaemon,
 public:
     explicit SDFlicketTransferManager(std::vector<HandlerRow> handlers = handlerTable());
 
-    // Goes on with what was accepted in an earlier run of the daemon. While Downloads is away it looks again and again.
+    // Goes on with what was accepted in an earlier run of the daemon. While Downloads is away it looks again and again,
+    // and at each unlock: a disk may have come to a mount point that was an empty folder.
     void finishPersistedTransfers();
 
     void askEventForRecordID(const std::string& recordID, const Dictionary& results) override;
@@ -75,4 +76,5 @@ private:
     std::map<std::string, HandlerRef> transferIdentifierToHandler_;
     std::deque<UnansweredFailure> unansweredFailures_;  // the oldest first
     Backoff nextLook_{SFMainQueue(), [this] { finishPersistedTransfers(); }};
+    Subscription lockStatus_;
 };

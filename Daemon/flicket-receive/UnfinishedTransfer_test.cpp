@@ -117,6 +117,33 @@ TEST_F(UnfinishedTransfers, WaitForDownloadsThatIsAway) {
     }
 }
 
+TEST_F(UnfinishedTransfers, WaitForADiskWhoseMountPointWasEmptyAtTheStart) {
+    const Path disk = phone.folder / "disk", unplugged = phone.folder / "unplugged";
+    *makeFolders(disk);
+    phone.setFact(facts::downloadsFolder, disk.native());
+    start();
+    Incoming incoming = ask({"a.ics"});
+    incoming.folder = disk / "com.velmar.Flicket" / incoming.identifier;
+    accept();
+    upload(incoming);
+    daemon->kill();
+    rename(disk, unplugged);
+    *makeFolders(disk);
+    daemon->start();
+    unlock();
+    world.advance(2s);
+    rename(unplugged, disk);
+    phone.setFact(facts::uiLocked, true);
+    Incoming running = ask({"b.ics"});
+    running.folder = disk / "com.velmar.Flicket" / running.identifier;
+    accept();
+    unlock();
+    world.advance(10s);
+    EXPECT_TRUE(exists(disk / "a.ics"));
+    upload(running);
+    EXPECT_TRUE(exists(disk / "b.ics"));
+}
+
 struct UnfinishedTransfersOnBusyThreads : UnfinishedTransfers {
     UnfinishedTransfersOnBusyThreads() : UnfinishedTransfers(1) {}
 };
