@@ -4,6 +4,30 @@
 #include <set>
 
 #include "platform/crypto/Digest.h"
+#include "platform/values/Text.h"
+
+namespace {
+
+// The others keep their numbers.
+std::string withEventsEmptied(std::string_view text, const std::function<bool(const CalendarEvent&)>& isReplaced) {
+    std::string done, piece;
+    for (const std::string& line : split(text, '\n')) {
+        const std::string word = upperAscii(trimmed(line));
+        if (word == "BEGIN:VEVENT") done += std::exchange(piece, {});
+        piece += line + "\n";
+        if (word != "END:VEVENT") continue;
+        const bool isGone = std::ranges::any_of(parseCalendarEvents(piece), isReplaced);
+        done += isGone ? "BEGIN:VEVENT\r\nEND:VEVENT\r\n" : piece;
+        piece.clear();
+    }
+    done += piece;
+    done.pop_back();  // the last line had no end
+    return done;
+}
+
+bool isEmpty(const CalendarEvent& event) { return event.identifier.empty() && event.title.empty() && !event.start; }
+
+}  // namespace
 
 void CalendarStore::importICS(Bytes data, Completion<std::vector<std::string>> done) {
     auto import = [this, data = std::move(data)]() -> Result<std::vector<std::string>> {
@@ -30,6 +54,10 @@ void CalendarStore::removeReplaced(const std::vector<CalendarEvent>& events, con
     for (const std::string& name : entryNames().valueOr({})) {
         const Bytes file = name == newFile ? Bytes() : readFile(folder / name, fileSizeMax).valueOr({});
         const std::vector<CalendarEvent> earlier = parseCalendarEvents(asText(file));
-        if (!earlier.empty() && std::ranges::all_of(earlier, isReplaced)) unlink((folder / name).c_str());
+        if (std::ranges::none_of(earlier, isReplaced)) continue;
+        if (std::ranges::all_of(earlier, [&](const auto& event) { return isReplaced(event) || isEmpty(event); }))
+            unlink((folder / name).c_str());
+        else
+            std::ignore = replaceFile(folder / name, asBytes(withEventsEmptied(asText(file), isReplaced)));
     }
 }

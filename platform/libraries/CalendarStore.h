@@ -3,8 +3,9 @@
 #include "platform/libraries/Library.h"
 #include "platform/vcard/Cards.h"
 
-// The default calendar: Library/Calendar/HASH.ics is an iCalendar file as it came, named by its SHA-256. One that
-// brings all events of an earlier file anew takes its place.
+// The default calendar: Library/Calendar/HASH.ics is an iCalendar file, named by the SHA-256 with which it came. An
+// event that comes anew takes the place of the earlier one, which is left empty in its file; a file without any other
+// goes.
 class CalendarStore : public Library {
 public:
     static constexpr std::size_t fileSizeMax = 16 << 20;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/crypto/Digest.h"
 #include "platform/libraries/CalendarStore.h"
 #include "platform/libraries/PhotoLibrary.h"
 #include "platform/testing/TestWorld.h"
@@ -80,6 +81,14 @@ TEST(Calendar, AnEventThatComesAgainTakesItsOwnPlaceAndNoOther) {
     EXPECT_EQ(import({"SUMMARY:Tea\nDTSTART:20271231T200000Z"}), 4) << "nothing says that it is the same";
     EXPECT_EQ(import({"UID:party", "UID:dinner"}), 4);
     EXPECT_EQ(import({"UID:dinner"}), 5) << "the party is still in the earlier file";
+    EXPECT_EQ(import({"UID:party\nDTSTART:20271231T220000Z"}), 5) << "and now nothing is";
+
+    const std::string dinner = "BEGIN:VEVENT\nUID:dinner\nDTSTART:20271231T190000Z\nEND:VEVENT\n";
+    const std::string both = "BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:party\nEND:VEVENT\n" + dinner + "END:VCALENDAR\n";
+    phone.run([&] { Program::current().shared<CalendarStore>()->importICS(toBytes(both), [](const auto&) {}); });
+    import({"UID:party\nDTSTART:20271231T230000Z"});
+    EXPECT_EQ(asText(*readFile(phone.device.libraryFolder() / "Calendar" / (toHex(sha256(toBytes(both))) + ".ics"))),
+              "BEGIN:VCALENDAR\nBEGIN:VEVENT\r\nEND:VEVENT\r\n" + dinner + "END:VCALENDAR\n");
 }
 
 TEST_F(Photos, AFileOfAnotherVolumeIsCopied) {
