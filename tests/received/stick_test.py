@@ -5,6 +5,7 @@ import unittest
 from pathlib import Path
 
 from beamers import Beamers, names_in, start_receiving
+from device import wait_for
 from isolation import enter_own_network
 from stick import mounted_stick
 from volumes import can_mount
@@ -38,7 +39,7 @@ class OntoAStick(Beamers):
         sent = self.desk.run("beam", "send", self.desk.scratch / "trip", "--to", "Sofa", check=False)
         self.assertEqual((sent.returncode, sent.stderr.partition(" %. ")[2]), (1, f"{REFUSED}\n"))
         self.receiver.wait_for_output(f"{REFUSED} Nothing was kept.")
-        self.assertEqual(names_in(self.stick), [])
+        wait_for(lambda: not names_in(self.stick), "the stick to be empty")
 
 
 if __name__ == "__main__":
