@@ -1,6 +1,7 @@
 """One day of a household: a phone, its watch and a computer of one account, and a stranger's phone, with all programs."""
 
 import base64
+import contextlib
 import filecmp
 import json
 import os
@@ -184,8 +185,9 @@ class Day(unittest.TestCase):
     def kills(self):
         for name in sorted({name for device in self.own for _, name in map(str.split, device.tool("programs").splitlines())}):
             for device in self.own:
-                if device.process(name):
-                    device.signal(name, signal.SIGKILL)
+                if process := device.process(name):
+                    with contextlib.suppress(ProcessLookupError):  # one that nobody needs ends by itself
+                        os.kill(process, signal.SIGKILL)
         self.all_works()
         os.kill(ether.process(Path(self.phone.environment["QUOLM_ETHER"])), signal.SIGKILL)
         self.eventually(self.desk, "Phone", "device", "nearby")
