@@ -323,8 +323,9 @@ TEST_F(Avahi, FindsEachBrowsableDomainOnceAndNoMoreThanItMayHold) {
     });
     EXPECT_EQ(sender.next(), "d255.");
     const std::string domains = "b._dns-sd._udp.local.";
-    for (const auto name : {"x.y.", "My Office.example.", "one.too.many."}) announce(domains, pointer, name);
+    for (const auto name : {"x.y.", "My Office.example."}) announce(domains, pointer, name);
     EXPECT_EQ(sender.next(), "My\\032Office.example.");
+    announce(domains, pointer, "one.too.many.");
     announce("_flicket._tcp.local.", pointer, "last._flicket._tcp.local.");
     EXPECT_EQ(sender.next(), "+last|_flicket._tcp.local.");
 }
