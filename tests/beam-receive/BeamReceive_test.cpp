@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <csignal>
 
 #include "Daemon/flicket-receive/TestReceiving.h"
