@@ -18,7 +18,7 @@ struct CornerTrack {
     std::vector<Corners> frames;
 };
 
-// Drawings that move, turn and fade. It has no sound. The file is a property list: see docs/developing.md.
+// Drawings that move, turn and fade. It has no sound. The file is a property list: see docs/inside/cards.md.
 struct Film {
     struct Pose {
         double frame = 0;

@@ -5,7 +5,7 @@
 
 namespace ui {
 
-// A folder of pages, each a JSON file named by its identifier. docs/developing.md tells their form.
+// A folder of pages, each a JSON file named by its identifier. docs/inside/cards.md tells their form.
 class Pagebook {
 public:
     static constexpr std::string_view startPage = "Start";
