@@ -17,8 +17,6 @@ public:
     void left(Caller& caller) override;
     void layoutChanged() override;
 
-    std::size_t endCount() const { return ends_.size(); }  // with those that wait for their peer
-
 private:
     struct End {
         Caller* caller;

@@ -28,8 +28,8 @@ class ScreenModel final : public QObject {
     Q_OBJECT
     Q_PROPERTY(QVariantMap look MEMBER look_ NOTIFY lookChanged)
     Q_PROPERTY(bool still MEMBER still CONSTANT)
-    // The user has put the focus where it is with Tab: its ring shows, and only then do Return and the space bar press there.
-    // No longer so once the focus has moved by itself or letters are typed.
+    // The user has put the focus where it is with Tab: its ring shows, and only then do Return and the space bar press
+    // there. No longer so once the focus has moved by itself or letters are typed.
     Q_PROPERTY(bool keysPress MEMBER keysPress NOTIFY keysPressChanged)
     // From the bottom up: apps and cards, banners, the pieces of an opened notification, and all that lies over it.
     Q_PROPERTY(QObject* below READ below CONSTANT)

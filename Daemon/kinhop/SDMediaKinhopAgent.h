@@ -6,8 +6,9 @@
 
 class SDStatusMonitor;
 
-// Notes which of the user's speakers have come very close, as the first step of handing media over to one; this
-// platform has no second. It watches while the preference "mhEnabled" is set and the screen is on. Lives on its queue.
+// Nothing makes one yet. It notes which of the user's speakers have come very close, as the first step of handing media
+// over to one; this platform has no second. It watches while the preference "mhEnabled" is set and the screen is on.
+// Lives on its queue.
 class SDMediaKinhopAgent {
 public:
     std::shared_ptr<Queue> dispatchQueue = SFMainQueue();  // set it before the activation

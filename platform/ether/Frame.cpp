@@ -30,10 +30,4 @@ std::string_view serviceName(ServiceID service) {
     return {};
 }
 
-std::optional<ServiceID> serviceNamed(std::string_view name) {
-    for (const auto& [service, known] : serviceNames)
-        if (known == name) return service;
-    return std::nullopt;
-}
-
 }  // namespace ether

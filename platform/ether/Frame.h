@@ -28,7 +28,6 @@ enum class ServiceID : std::uint8_t {
 };
 
 std::string_view serviceName(ServiceID service);  // as people type and read it; empty for an unknown one
-std::optional<ServiceID> serviceNamed(std::string_view name);
 
 // A message is a struct with its number, from 1 and unique within its service, and the list of its fields:
 //

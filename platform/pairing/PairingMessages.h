@@ -20,8 +20,8 @@ struct Claim {
     }
 };
 
-// All pairings of the device. Answered with a PeerState for each of the `peers`, whenever that one can be reached or has
-// something else to say.
+// All pairings of the device. Answered with a PeerState for each of the `peers`, whenever that one can be reached or
+// has something else to say.
 struct State {
     static constexpr std::uint8_t number = 1;
     std::vector<Claim> claims;

@@ -505,7 +505,8 @@ TEST_F(Life, ANewAccountServerLeavesThePersonHisAlbumsAndStream) {
     for (const char* server : {"first", "anew"}) {
         SCOPED_TRACE(server);
         for (PhotoDevice* device : {&ann, &annsTablet, &bob})
-            device->device.setFact(facts::accountIdentifier, device == &bob ? "bob's " : "ann's " + std::string(server));
+            device->device.setFact(facts::accountIdentifier,
+                                   device == &bob ? "bob's " : "ann's " + std::string(server));
         world.advance(1min);
         for (PhotoDevice* device : {&ann, &annsTablet, &bob}) EXPECT_TRUE(device->find(album));
         EXPECT_EQ(ann.published(Realm::stream).size(), 1u);

@@ -21,7 +21,8 @@ Result<Request> renaming(const IMDChat& group, const ListedAccount&, const std::
 
 Result<std::string> memberIn(const std::string& typed) {
     const std::vector<std::string> addresses = addressesIn(typed);
-    return addresses.size() == 1 ? Result<std::string>(addresses.front()) : cli::refusal("\"" + typed + "\" is no address.");
+    return addresses.size() == 1 ? Result<std::string>(addresses.front())
+                                 : cli::refusal("\"" + typed + "\" is no address.");
 }
 
 Result<Request> invitation(const IMDChat& group, const ListedAccount& account, const std::string& typed) {

@@ -3,9 +3,9 @@
 #include "platform/queues/Timer.h"
 #include "platform/sensors/Motion.h"
 
-// Decides whether the wearer has moved since putting the device on. A moving activity that lasts decides always; beside
-// it a preference lets either the accelerometer or the recent activities decide. Lives on the main queue, and keeps
-// itself alive from activate() until invalidate().
+// Nothing makes one yet. It decides whether the wearer has moved since putting the device on. A moving activity that
+// lasts decides always; beside it a preference lets either the accelerometer or the recent activities decide. Lives on
+// the main queue, and keeps itself alive from activate() until invalidate().
 class SDUnlockMotionDetector : public std::enable_shared_from_this<SDUnlockMotionDetector> {
 public:
     SDUnlockMotionDetector(std::shared_ptr<motion::Accelerometer> motionManager,
