@@ -28,6 +28,11 @@ bool isAddressee(const ether::Resident& resident, const ether::Letter& letter) {
     return resident.info.id != letter.from && resident.info.hasAddress(letter.toAddress);
 }
 
+// It waits only for a further device of somebody who has had it.
+bool isSpare(const ether::Letter& letter) {
+    return letter.stage == Stage::waiting && !letter.to.empty() && !letter.toAddress.empty() && !letter.isUnclaimed;
+}
+
 // Whether one more, of that size, may join those that wait like it.
 bool fitsLane(const ether::Spool::Load& load, std::size_t size) {
     return load.letters < laneLettersMax && load.bytes + size <= laneBytesMax;
@@ -212,49 +217,54 @@ std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const 
     return copies;
 }
 
-bool MessageService::hasRoomFor(const Letter& letter, std::size_t size) const {
-    return fitsLane(spool_->loadLike(letter), size);
+// Of those that wait like this one, the oldest spare copies give way to it.
+bool MessageService::makeRoomInLane(const Letter& letter, std::size_t size, Changes& changes) const {
+    ether::Spool::Load load = spool_->loadLike(letter);
+    for (auto next = spool_->letters().begin(); !fitsLane(load, size); ++next) {
+        if (next == spool_->letters().end()) return false;
+        const Letter& older = next->second;
+        if (!isSpare(older) || older.kind != letter.kind || older.from != letter.from || older.to != letter.to ||
+            older.topic != letter.topic)
+            continue;
+        changes.remove(older);
+        --load.letters;
+        load.bytes -= older.size;
+    }
+    return true;
 }
 
-// The oldest that wait like this one give way to it: their receiver has been away for long.
-void MessageService::makeRoomFor(const Letter& letter, std::size_t size, Changes& changes) const {
-    const auto isInItsLane = [&](const Letter& other) {
-        return other.stage == letter.stage && other.kind == letter.kind && other.from == letter.from &&
-               other.to == letter.to && other.topic == letter.topic;
-    };
-    ether::Spool::Load load = spool_->loadLike(letter);
-    for (const Letter* older : spool_->where(isInItsLane)) {
-        if (fitsLane(load, size)) return;
-        changes.remove(*older);
-        --load.letters;
-        load.bytes -= older->size;
+// The same among all. A device leaves the others at least as much as it has itself, so its own letters count twice.
+bool MessageService::makeRoomInAll(const DeviceID& sender, Changes& changes) const {
+    std::size_t count = spool_->letters().size() + spool_->countFrom(sender);
+    for (auto next = spool_->letters().begin(); count >= lettersMax; ++next) {
+        if (next == spool_->letters().end()) {
+            changes = {};  // it would not have helped
+            return false;
+        }
+        if (!isSpare(next->second)) continue;
+        changes.remove(next->second);
+        count -= next->second.from == sender ? 2 : 1;
     }
+    return true;
 }
 
 std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
     if (!letter.isWithinBounds() || payload.size() > ether::payloadSizeMax) return Outcome::refused;
     const Letter unsettled{{.from = letter.from, .topic = letter.topic}, Stage::reported};
-    // A device leaves the others at least as much as it has itself.
-    const std::size_t count = spool_->letters().size();
-    if (count + spool_->countFrom(letter.from) >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax ||
-        !neighbourhood_.storage.hasRoomFor(payload.size()))
+    if (spool_->loadLike(unsettled).letters >= laneLettersMax || !neighbourhood_.storage.hasRoomFor(payload.size()))
         return Outcome::noSpace;
     letter.received = now();
 
     Changes changes;
     std::vector<Letter> copies = copiesOf(letter);
-    // One device of a person that has been away for long keeps no message from the others, nor one's own from anybody.
-    const auto isForDeviceWithRoom = [&](const Letter& copy) {
-        return !copy.to.empty() && hasRoomFor(copy, payload.size());
-    };
-    const bool mayMakeRoom =
-        !letter.toAddress.empty() && (neighbourhood_.layout.find(letter.from)->info.hasAddress(letter.toAddress) ||
-                                      std::ranges::any_of(copies, isForDeviceWithRoom));
+    // Whoever writes to several people goes on at once without the one who has no room.
+    const Outcome noRoom = letter.toAddress.empty() ? Outcome::noSpace : Outcome::unknownDestination;
+    const bool isToOneself = !letter.toAddress.empty() && !copies.back().isUnclaimed;  // gives way itself
+    const bool mayWait = makeRoomInAll(letter.from, changes) || isToOneself;
+    if (!mayWait && std::ranges::none_of(copies, [&](const Letter& copy) { return offers_.canGo(copy); }))
+        return noRoom;
     for (Letter& copy : copies) {
-        if (!hasRoomFor(copy, payload.size())) {
-            if (!mayMakeRoom || copy.to.empty()) return Outcome::noSpace;
-            makeRoomFor(copy, payload.size(), changes);
-        }
+        if (!makeRoomInLane(copy, payload.size(), changes)) return noRoom;
         if (!copy.queueOne.empty())
             for (const auto& [serial, older] : spool_->letters())
                 if (older.stage == Stage::waiting && copy.replaces(older)) end(older, Outcome::replaced, changes);

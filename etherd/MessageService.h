@@ -37,8 +37,8 @@ private:
     void resume(Caller& sender, const std::vector<std::string>& keys);
     void submit(Caller& sender, ether::messages::Submit submitted);
     std::optional<ether::Outcome> takeInOrder(const Caller& sender, Letter letter, ByteView payload);
-    bool hasRoomFor(const Letter& letter, std::size_t size) const;
-    void makeRoomFor(const Letter& letter, std::size_t size, Changes& changes) const;
+    bool makeRoomInLane(const Letter& letter, std::size_t size, Changes& changes) const;
+    bool makeRoomInAll(const DeviceID& sender, Changes& changes) const;
     std::optional<ether::Outcome> take(Letter letter, ByteView payload);
     std::optional<ether::Outcome> objectionTo(const Letter& letter) const;
     bool isSenderOnline(const Letter& letter) const;

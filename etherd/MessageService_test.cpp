@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "platform/ether/Spool.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -81,20 +80,13 @@ TEST_F(NewDevices, HaveWhatAnEarlierVersionHasKeptForThem) {
     write({"read at the desk"});
     desk.stop();
     write({"read nowhere"});
-    ether.setFailure(posixError(posix::connectionRefused));
-    ether.kill();
-    cemsPhone.run([&] {
-        const ether::Storage storage(Device::current(), ether.stateFolder);
-        const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
-        ether::Spool::Changes asEarlier;
-        for (const auto& [serial, letter] : spool->letters()) {
+    changeLetters([](const ether::Spool& spool, ether::Spool::Changes& asEarlier) {
+        for (const auto& [serial, letter] : spool.letters()) {
             asEarlier.replace(letter);
             asEarlier.replaced.back().isUnclaimed = false;
         }
-        ASSERT_TRUE(spool->commit(std::move(asEarlier)));
     });
     ASSERT_TRUE(sql::Database::open(ether.stateFolder / "messages.sqlite", {})->run("DELETE FROM remembered"));
-    ether.setFailure({});
     world.advance(1min);
     EXPECT_EQ(heardBy(addDevice("Ann's new one", {.account = "ann@example.com"})), Texts{"read nowhere"});
 }

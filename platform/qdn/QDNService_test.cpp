@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "platform/ether/Spool.h"
 #include "platform/kondu/Connection.h"
 #include "platform/qdn/CourierProtocol.h"
 #include "platform/qdn/QDNAddressQuery.h"
@@ -513,33 +512,79 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
     EXPECT_EQ(known, Texts{"bob@example.com"});
 }
 
-TEST_F(Messages, ReachAPersonsDevicesThoughOneHasBeenAwayForLong) {
+// What the neighbourhood has kept for months while some devices stayed off.
+struct MessagesAfterMonths : Messages {
+    enum class Had : std::uint8_t { byNobody, byAnotherDevice };
+    struct Waiting {
+        std::string address;
+        ether::DeviceID device;
+        int count;
+        Had had;
+    };
+
+    void stopAndKeep(const std::vector<Waiting>& all) {
+        for (TestDevice* device : {&bobsTablet, &cemsPhone, &desk}) device->stop();
+        changeLetters([&](const ether::Spool&, ether::Spool::Changes& changes) {
+            for (const auto& [address, device, count, had] : all)
+                for (const std::string& key : numbers(count)) {
+                    ether::Letter letter{{.key = key,
+                                          .from = idOf(phone),
+                                          .to = device,
+                                          .fromAddress = "ann@example.com",
+                                          .toAddress = address,
+                                          .topic = ann.openTopic,
+                                          .identifier = key}};
+                    letter.uploaded = true;
+                    letter.isUnclaimed = had == Had::byNobody;
+                    changes.add(letter);
+                }
+        });
+        world.advance(2s);
+    }
+
+    void write(const Texts& addresses) {
+        for (const std::string& address : addresses) ASSERT_TRUE(ann.send("new", {address}, {}, ann.openTopic));
+    }
+
     TestDevice &bobsPhone = addDevice("Bob's", {.account = "bob@example.com"}),
-               &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"});
-    TestCorrespondent bob(bobsPhone);
-    bobsTablet.stop();
-    ether.setFailure(posixError(posix::connectionRefused));
-    ether.kill();
-    ann.program.run([&] {
-        const ether::Storage storage(Device::current(), ether.stateFolder);
-        const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
-        ether::Spool::Changes waiting;
-        ether::Letter letter{{.from = idOf(phone),
-                              .to = idOf(bobsTablet),
-                              .fromAddress = "ann@example.com",
-                              .toAddress = "bob@example.com",
-                              .topic = ann.openTopic}};
-        letter.uploaded = true;
-        for (const std::string& key : numbers(4096)) {
-            letter.key = key;
-            waiting.add(letter);
-        }
-        ASSERT_TRUE(spool->commit(std::move(waiting)));
-    });
-    ether.setFailure({});
-    world.advance(2s);
-    ASSERT_TRUE(ann.send("new", {"bob@example.com"}, {}, ann.openTopic));
-    EXPECT_EQ(ann.take(report), Texts{"sent"});
+               &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"}),
+               &cemsPhone = addDevice("Cem's", {.account = "cem@example.com"});
+    TestCorrespondent bob{bobsPhone};
+};
+
+TEST_F(MessagesAfterMonths, ThatOnePersonHasNotHadHoldUpNobodyElses) {
+    stopAndKeep({{"bob@example.com", idOf(bobsTablet), 4096, Had::byAnotherDevice},
+                 {"ann@example.com", idOf(desk), 4096, Had::byAnotherDevice},
+                 {"cem@example.com", idOf(cemsPhone), 4096, Had::byNobody}});
+    write({"cem@example.com", "ann@example.com", "bob@example.com"});
+    EXPECT_EQ(ann.take(report), (Texts{"unknown destination", "sent", "sent"}));
+    EXPECT_EQ(bob.take(message), Texts{"new"});
+}
+
+TEST_F(MessagesAfterMonths, ForPhonesThatWereReplacedGiveWayWhenAllIsFull) {
+    std::vector<Waiting> all{{"cem@example.com", idOf(cemsPhone), 10, Had::byNobody}};
+    for (const char* replaced : {"1", "2", "3", "4", "5", "6", "7", "8"})
+        all.push_back({"bob@example.com", replaced, 4096, Had::byAnotherDevice});
+    stopAndKeep(all);
+    write({"cem@example.com", "ann@example.com", "bob@example.com"});
+    sendToDesk({"to a device"});
+    EXPECT_EQ(ann.take(report), Texts(3, "sent"));
+    EXPECT_EQ(bob.take(message), Texts{"new"});
+    desk.reboot();
+    EXPECT_EQ(atDesk.take(message), (Texts{"new", "to a device"}));
+    cemsPhone.reboot();
+    TestCorrespondent cem(cemsPhone);
+    cem.program.start();
+    EXPECT_EQ(cem.take(message).size(), 11u);
+}
+
+TEST_F(MessagesAfterMonths, ThatNobodyHasHadLeaveAWayToWhoeverIsThere) {
+    std::vector<Waiting> all;
+    for (const char* lost : {"1", "2", "3", "4", "5", "6", "7", "8"})
+        all.push_back({std::string(lost) + "@example.com", lost, 4096, Had::byNobody});
+    stopAndKeep(all);
+    write({"cem@example.com", "ann@example.com", "bob@example.com"});
+    EXPECT_EQ(ann.take(report), (Texts{"unknown destination", "sent", "sent"}));
     EXPECT_EQ(bob.take(message), Texts{"new"});
 }
 

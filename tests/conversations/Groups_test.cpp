@@ -126,6 +126,32 @@ TEST_F(Groups, AMemberWhoHasSignedOutIsLeftOutAndSilencesNoOther) {
     EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyLeftOut));
 }
 
+TEST_F(Groups, AMemberWhosePhoneStaysOffForMonthsIsLeftOutAndSilencesNoOther) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    carl.stop();
+    changeLetters([&](const ether::Spool&, ether::Spool::Changes& changes) {
+        ether::Letter letter{{.from = idOf(ann),
+                              .to = idOf(carl),
+                              .fromAddress = annsAddress,
+                              .toAddress = carlsAddress,
+                              .topic = std::string(qdn::quilletTopic)}};
+        letter.uploaded = letter.isUnclaimed = true;
+        while (changes.added.size() < 4096) {
+            letter.key = std::to_string(changes.added.size());
+            changes.add(letter);
+        }
+    });
+    world.advance(2s);
+    say(ann, "chatLunch", "but Carl");
+    EXPECT_TRUE(stored(ann, "but Carl").isSent());
+    EXPECT_EQ(textsIn(chatOn(ann, lunch).properties.at(chatPropertyLeftOut)), Texts{carlsAddress});
+    remove(ann, carlsAddress);
+    say(bob, "chatLunch", "without Carl");
+    for (const TestDevice* device : {&ann, &annsOther, &bob})
+        EXPECT_EQ(textsOn(*device), (Texts{"all", "but Carl", "without Carl"}));
+}
+
 TEST_F(Groups, ANotificationTellsWhomAnAnswerInAGroupReaches) {
     join(ann, "chatOfThree", {bobsAddress, carlsAddress});
     say(ann, "chatOfThree", "hello");

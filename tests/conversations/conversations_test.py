@@ -127,7 +127,7 @@ class Conversations(unittest.TestCase):
 
         # A member without an account is left out.
         sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
-        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account.\n", sent)
+        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account or too much waiting.\n", sent)
         wait_for(lambda: "two of us" in texts(bob))
 
         # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
@@ -154,7 +154,7 @@ class Conversations(unittest.TestCase):
     def test_what_waits_goes_by_itself_and_jobs_outlast_a_restart(self):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         refused = ann.run("messages", "send", "nobody@example.com", "hello", "--wait", 50, check=False)
-        self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account.\n"))
+        self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account or too much waiting.\n"))
         ann.set_fact("wifi", False)
         waiting = ann.spawn("messages", "send", BOB, "later", "--wait", 50)
         wait_for(lambda: "later" in texts(ann))

@@ -85,7 +85,7 @@ class StoreHelpers(unittest.TestCase):
         bob.set_fact("account-phones", [])
         wait_for(lambda: self.send(ann, BOBS_NUMBER, "at once") == "Sent as SMS.\n", "a number without an account")
         ann.run("messages", "fallback", "off")
-        self.assertEqual(self.send(ann, BOBS_NUMBER, "no"), f"Not sent: {BOBS_NUMBER} has no Quillet account.\n")
+        self.assertEqual(self.send(ann, BOBS_NUMBER, "no"), f"Not sent: {BOBS_NUMBER} has no Quillet account or too much waiting.\n")
 
         self.assertEqual(ask(ann, POSTWRIGHT, ROUTER, command="route"), {})
         with self.assertRaises((EOFError, ConnectionError)):

@@ -126,3 +126,16 @@ ether::Layout TestNeighbourhood::layout() const {
     ether.inside([&](Neighbourhood& hood) { copy = hood.layout; });
     return copy;
 }
+
+void TestNeighbourhood::changeLetters(const std::function<void(const ether::Spool&, ether::Spool::Changes&)>& change) {
+    ether.setFailure(posixError(posix::connectionRefused));
+    ether.kill();
+    world.devices().front()->run([&] {
+        const ether::Storage storage(Device::current(), ether.stateFolder);
+        const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
+        ether::Spool::Changes changes;
+        change(*spool, changes);
+        CHECK(spool->commit(std::move(changes)));
+    });
+    ether.setFailure({});
+}

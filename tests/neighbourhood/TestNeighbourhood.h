@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/ether/Layout.h"
+#include "platform/ether/Spool.h"
 #include "platform/pairing/PairingControl.h"
 #include "platform/testing/TestWorld.h"
 #include "tests/neighbourhood/MemoryEther.h"
@@ -51,6 +52,9 @@ public:
     void joinAll();
     void forget(const TestDevice& stopped);  // as `air forget`
     ether::Layout layout() const;
+
+    // While etherd is stopped: what waits in it, as after months or from an earlier version.
+    void changeLetters(const std::function<void(const ether::Spool&, ether::Spool::Changes&)>& change);
 
     TestWorld world;
     MemoryEther ether{world};

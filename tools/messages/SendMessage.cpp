@@ -138,7 +138,8 @@ private:
         if (message.isSent() && hasFallenBack_) return end("Sent as SMS.", EXIT_SUCCESS);
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
             print("Sent.");
-            for (const std::string& member : leftOut) print("Not to " + member + ", who has no Quillet account.");
+            for (const std::string& member : leftOut)
+                print("Not to " + member + ", who has no Quillet account or too much waiting.");
             if (isSMS()) return end();  // the telephone network has no receipts
             limit_.arm(deliveredWait);
         }
@@ -150,9 +151,10 @@ private:
         if (error == SendError::other) return "it has failed; `device log` says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
         const std::string who = join(chat_->participants, ", ");
-        if (chat_->participants.size() > 1) return "none of " + who + " has a Quillet account.";
+        if (chat_->participants.size() > 1) return who + " have no Quillet account or too much waiting.";
         if (hasFallenBack_) return who + " has no Quillet account, and is no number of the telephone network.";
-        return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
+        return who + (isSMS() ? " is no number of the telephone network, or has too much waiting."
+                              : " has no Quillet account or too much waiting.");
     }
 
     void timeIsUp() const {
