@@ -71,7 +71,7 @@ class PINCard(ScreenReader, CardTest):
         self.bring_box()
         self.find("dialog", "Pair with this TV box")
         self.find("heading", "Pair with this TV box")
-        self.press_item("push button", "Pair")
+        self.press_item("button", "Pair")
         self.find("text", "0 of 4")
 
 

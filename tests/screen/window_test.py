@@ -9,6 +9,7 @@ import struct
 import subprocess
 import sys
 import tempfile
+import time
 import unittest
 from pathlib import Path
 
@@ -130,23 +131,24 @@ class ScreenReaderTest(ScreenReader, ScreenTest):
         self.find("dialog", "Set up this TV box")
         self.find("heading", "Set up this TV box")
         self.find("label", "It gets its network and account from this phone.")
-        self.find("push button", "Close")
-        self.press_item("push button", "Begin")
+        self.find("button", "Close")
+        self.press_item("button", "Begin")
         self.find("text", "0 of 4")
 
-        self.press_item("push button", "Close")
+        self.press_item("button", "Close")
         self.find("dialog", "Leave the setup?")
         self.assertFalse(self.has("text", "0 of 4"))
-        self.assertFalse(self.has("push button", "Close"))
-        self.press_item("push button", "Cancel")
+        self.assertFalse(self.has("button", "Close"))
+        self.press_item("button", "Cancel")
 
-        self.press_item("push button", "7")
+        self.press_item("button", "7")
         self.find("text", "1 of 4")
+        time.sleep(1.5)  # what changes on a page that has just appeared is no alert
         self.phone.tool("ui", "type", "000")
         self.find("alert", "That code is wrong. Try again.")
         self.phone.tool("ui", "type", "7315")
         self.press_item("list item", "Office")
-        self.press_item("push button", "Continue")
+        self.press_item("button", "Continue")
         self.phone.wait_for_log("Room 4")
         self.phone.tool("ui", "tap", "Skip")
         self.find("label", "Left, 80 percent, charging")

@@ -7,6 +7,11 @@ import tempfile
 from device import LIMIT, wait_for
 
 
+def role_of(item):
+    """What older libraries call a push button, newer ones call a button."""
+    return item.getRoleName().removeprefix("push ")
+
+
 class Window:
     def start_server(self, *command, **options):
         server = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True, **options))
@@ -66,7 +71,7 @@ class ScreenReader(Window):
     def has(self, role, name):
         try:
             item = self.atspi.findDescendant(self.atspi.Registry.getDesktop(0),
-                                             lambda item: item and (item.getRoleName(), item.name) == (role, name))
+                                             lambda item: item and (role_of(item), item.name) == (role, name))
             return item is not None and [item]
         except self.atspi.GLib.Error:  # an item went while it was being read
             return False
