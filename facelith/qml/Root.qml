@@ -119,7 +119,7 @@ Item {
             readonly property int shownCount: Math.min(bannerList.count, Math.floor((room + spacing) / (Theme.bannerHeadHeight + spacing)))
             readonly property int wholeCount: {
                 let rest = room + spacing - shownCount * (Theme.bannerHeadHeight + spacing), count = 0;
-                while (count < shownCount && (rest -= bannerList.itemAt(count).wholeHeight - Theme.bannerHeadHeight) >= 0)
+                while (count < shownCount && (rest -= (bannerList.itemAt(count) as Banner).wholeHeight - Theme.bannerHeadHeight) >= 0)
                     ++count;
                 return count;
             }

@@ -70,7 +70,7 @@ QtObject {
 
     function color(role, otherwise) {
         const colors = {clear: "transparent", text, quiet, accent, red, green, card, fill, frame};
-        return colors.hasOwnProperty(role) ? colors[role] : otherwise;
+        return colors[role] ?? otherwise;
     }
 
     // Large type grows as titles do.
