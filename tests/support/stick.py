@@ -13,6 +13,7 @@ import subprocess
 import sys
 import unicodedata
 from ctypes import CFUNCTYPE, c_char_p, c_int, c_long, c_size_t, c_uint, c_void_p
+from ctypes.util import find_library
 from pathlib import Path
 
 from device import wait_for
@@ -141,7 +142,7 @@ def play(chip, mount_point):
     functions = [row and CFUNCTYPE(c_int, *row[1:])(answering(getattr(stick, row[0]))) for row in TABLE]
     table = (c_void_p * len(TABLE))(*(function and ctypes.cast(function, c_void_p) for function in functions))
     words = b"stick", mount_point.encode(), b"-f", b"-s", b"-oentry_timeout=0,attr_timeout=0,negative_timeout=0"
-    ctypes.CDLL("libfuse3.so.3").fuse_main_real(len(words), (c_char_p * len(words))(*words), table,
+    ctypes.CDLL(find_library("fuse3")).fuse_main_real(len(words), (c_char_p * len(words))(*words), table,
                                                 c_size_t(ctypes.sizeof(table)), None)
 
 

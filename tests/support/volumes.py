@@ -15,14 +15,14 @@ def can_mount():
 
 
 @contextlib.contextmanager
-def mounted(folder, source, kind="fuse.sshfs"):
+def mounted(folder, source, kind="fuse"):
     """Whoever touches a FUSE volume made here waits until the end of the `with`."""
     folder.mkdir(exist_ok=True)
     with contextlib.ExitStack() as stack:
         options, descriptors = [], []
-        if kind.startswith("fuse"):
+        if kind == "fuse":
             descriptors = [stack.enter_context(open("/dev/fuse", "r+b", buffering=0)).fileno()]
-            options = ["-o", f"fd={descriptors[0]},rootmode=40000,user_id=0,group_id=0"]
+            options = ["-o", f"fd={descriptors[0]},rootmode=40000,user_id=0,group_id=0,subtype=sshfs"]
         subprocess.run(["mount", "-i", "-t", kind, *options, source, folder], pass_fds=descriptors, check=True)
         stack.callback(unmount, folder)
         yield folder
