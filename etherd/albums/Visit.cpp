@@ -151,9 +151,9 @@ Result<void> Visit::remove(const std::string& GUID) {
     std::optional<Record> record = TRY(records_.find(GUID));
     if (!record || record->isDeleted) return {};
     const Standing& standing = *TRY(standingIn(record->container));
+    // What is his own he may take back, also when he is no guest any more.
+    if (standing.isOwner() || (standing.album && record->author == asker_.account)) return erase(*std::move(record));
     if (!standing.relationship) return {};
-    if (standing.isOwner() || (standing.isMember() && record->author == asker_.account))
-        return erase(*std::move(record));
     return forbidden(record->object.kind == Kind::album    ? "only its owner deletes an album"
                      : record->object.kind == Kind::access ? "only the album's owner removes people"
                                                            : "only its author or the album's owner deletes that");

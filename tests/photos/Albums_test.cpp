@@ -353,6 +353,22 @@ TEST_F(Albums, AQueuedPhotoGoesWithItsAlbumOnlyIfTheServiceAgreesAndIsNamedIfOth
     EXPECT_FALSE(bob.find(late));
 }
 
+TEST_F(Albums, WhoHasLeftAnAlbumStillTakesBackWhatIsHisOwn) {
+    EXPECT_TRUE(
+        ann.ask(kMSGAModelSetMultipleContributorsEnabledFn, {{kMSGAAlbumGUIDKey, album}, {kMSGAEnabledKey, true}}));
+    const std::string his = bob.addPhoto(album), remark = bob.comment(photo);
+    bob.device.setFact(facts::wifi, false);
+    for (const std::string& GUID : {photo, his})
+        *bob.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, GUID}});
+    *bob.ask(kMSGAModelDeleteCommentWithGUIDFn, {{kMSGACommentGUIDKey, remark}});
+    for (const std::string& GUID : textsIn(*ann.ask(kMSGAModelAccessControlGUIDsFn, inAlbum)))
+        *ann.ask(kMSGAModelRemoveAccessControlEntryWithGUIDFn, {{kMSGASharingRelationshipGUIDKey, GUID}});
+    bob.device.setFact(facts::wifi, true);
+    world.advance(1min);
+    for (PhotoDevice* device : {&ann, &annsTablet})
+        EXPECT_TRUE(device->find(photo) && !device->find(his) && !device->find(remark));
+}
+
 TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {
     TestDevice& evesPhone = addDevice("Eve", {"phone", "eve@example.com"});
     TestCorrespondent eve(evesPhone, {announcementTopic});
