@@ -26,6 +26,9 @@ class DeviceTool(unittest.TestCase):
                 ("set country DE", "get country", "DE"),
                 ("set account 030/123456", "get account", "+4930123456"),
                 ('set account-phones ["030/123456"]', "get account-phones", '["+4930123456"]'),
+                ("set account ann@example.com", "get account-phones", '["+4930123456"]'),
+                ("set account-sign-in-date 1", "get account-phones", '["+4930123456"]'),  # as if a server had given all
+                ("set account bob@example.com", "get account-phones", "[]"),
                 ("set phone-number +49-030-123456", "get phone-number", "+4930123456"),
                 ("lock-state locked", "lock-state", "locked"),
                 ("lock-state locked-since-boot", "get unlocked-since-boot", "no"),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/accounts/AccountStore.h"
 #include "platform/contacts/PhoneNumbers.h"
 #include "platform/crypto/Digest.h"
 #include "platform/ether/TypedAddress.h"
@@ -41,14 +42,15 @@ Result<const FactInfo*> onlyFact(const Arguments& arguments) {
     return factNamed(TRY(cli::operands(arguments, 1)).front());
 }
 
-// Its devices find each other's hotspots by the second identifier, so all draw the same one from the name. An account
-// server's stay with its name.
+// Its devices find each other's hotspots by the second identifier, so all draw the same one from the name. What an
+// account server has given goes with its account.
 Result<void> setAccount(const std::string& name) {
     const Facts facts;
     const bool isSame = name == facts.get(facts::accountName);
     const std::string identifier = isSame ? facts.get(facts::accountIdentifier) : "";
     std::string alternate = isSame ? facts.get(facts::accountAltQSID) : "";
     if (alternate.empty() && !name.empty()) alternate = toHex(sha256(name)).substr(0, alternateLength);
+    if (!isSame && facts.get(facts::accountSignInDate) != 0) TRY(AccountStore().setPrimaryAccount({}));
     TRY(facts.change(
         {{&facts::accountName, name}, {&facts::accountIdentifier, identifier}, {&facts::accountAltQSID, alternate}}));
     keychain::followAccount();
