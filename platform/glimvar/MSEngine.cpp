@@ -175,7 +175,10 @@ void MSEngine::pollForSubscriptionUpdatesForPersonID(const std::string& personID
     if (!isEnabled(personID)) return;
     (void)wantWork();
     poll_ = Poll::first;
-    (void)Model(file_, realm, personID).tryAgain(now());
+    const Model model(file_, realm, personID);
+    if (const Error error = model.takeOverFormer().error())
+        glimvarLog.error("What the account had before stays aside: %{public}@", error);
+    (void)model.tryAgain(now());
     retryOutstandingActivities();
 }
 

@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <set>
 
+#include "platform/crypto/Digest.h"
+#include "platform/ether/DeviceInfo.h"
 #include "platform/queues/Device.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/values/Text.h"
 
 namespace glimvar {
 
@@ -31,7 +35,7 @@ constexpr sql::Step modelSteps[] = {{R"(
 enum Wanted { notWanted, wanted, setAsideForNow };  // of a file
 
 constexpr const char* modelTables[] = {"object", "activity", "file", "setting"};
-constexpr const char* positionKey = "position";
+constexpr const char *positionKey = "position", *accountKey = "account";
 
 std::string scopePrefix(Realm realm) { return realm == Realm::stream ? "stream " : "albums "; }
 
@@ -208,7 +212,7 @@ public:
             for (const std::string& path :
                  TRY(texts("DELETE FROM file WHERE scope = ?1 AND collection = ?2 RETURNING path", {GUID})))
                 if (const Path file = model_.file_->deviceFolder / path;
-                    file.parent_path() == folderOf(model_.realm, model_.personID))
+                    file.native().starts_with(storeFolder().native()))
                     unlink(file.c_str());
             TRY(run("DELETE FROM object WHERE scope = ?1 AND GUID = ?2", {GUID}));
         }
@@ -561,6 +565,29 @@ Value Model::setting(const std::string& key) const {
 
 Result<void> Model::setSetting(const std::string& key, const Value& value) const {
     return change([&](Tables& tables) { return tables.setSetting(key, value); });
+}
+
+Result<void> Model::takeOverFormer() const {
+    const Facts facts = Facts().snapshot();
+    const std::string account = facts.get(facts::accountName);
+    if (personID != personIDOf(account, facts.get(facts::accountIdentifier)) || setting(accountKey) == Value(account))
+        return {};
+    const std::string addresses = toHex(sha256(join(ether::addressesOf(facts), "\n")));
+    for (const std::string& former : personIDs(*file_, realm)) {
+        const Model before(file_, realm, former);
+        const Value owner = before.setting(accountKey);
+        // Earlier versions noted no owner, but the epoch ends with his addresses.
+        const bool isOwn = owner.isNull() ? former == account || before.position().epoch.ends_with(addresses)
+                                          : owner == Value(account);
+        if (former == personID || !isOwn) continue;
+        TRY(change([&](Tables& tables) -> Result<void> {
+            for (const char* table : modelTables)
+                TRY(tables.run(formatText("UPDATE OR REPLACE %s SET scope = ?1 WHERE scope = ?2", table),
+                               {scopePrefix(realm) + former}));
+            return {};
+        }));
+    }
+    return setSetting(accountKey, account);
 }
 
 Result<void> Model::forget() const {

@@ -112,6 +112,8 @@ public:
     Value setting(const std::string& key) const;
     Result<void> setSetting(const std::string& key, const Value& value) const;  // null removes it
 
+    // An account has another ID with each account server, and its own name without one. What it has here goes along.
+    Result<void> takeOverFormer() const;
     Result<void> forget() const;
     static std::vector<std::string> personIDs(ModelFile& file, Realm realm);  // all of whom something is stored
 

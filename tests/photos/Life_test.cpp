@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
+#include "platform/database/Database.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/queues/FreeSpace.h"
@@ -500,16 +502,41 @@ TEST_F(Life, ADamagedStoreIsNotTriedAgainEachMinute) {
     EXPECT_FALSE(ann.lumend.running());
 }
 
-TEST_F(Life, ANewAccountServerLeavesThePersonHisAlbumsAndStream) {
-    const std::string album = shareAlbum(), photo = ann.addToStream();
-    for (const char* server : {"first", "anew"}) {
-        SCOPED_TRACE(server);
-        for (PhotoDevice* device : {&ann, &annsTablet, &bob})
-            device->device.setFact(facts::accountIdentifier,
-                                   device == &bob ? "bob's " : "ann's " + std::string(server));
+TEST_F(Life, ANewAccountServerLeavesThePersonHisAlbumsHisStreamAndWhatWaits) {
+    struct Case {
+        const char* server;
+        Array furtherAddresses;
+        bool isStoreOfEarlierVersion;  // which does not say whose all that is
+    };
+    const Case cases[] = {{"the first", {"ann@work.example"}, true},
+                          {"anew", {"ann@work.example"}, true},
+                          {"anew, without that address", {}, false}};
+    const std::string album = shareAlbum();
+    std::set<std::string> photos{ann.addToStream()};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.server);
+        const std::string removed = ann.addPhoto(album);
+        const Path copy = annsTablet.find(removed)->assets[0].path;
+        ASSERT_TRUE(exists(copy));
+        ann.device.setFact(facts::wifi, false);
+        photos.insert(ann.addToStream());
+        *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, removed}});
         world.advance(1min);
-        for (PhotoDevice* device : {&ann, &annsTablet, &bob}) EXPECT_TRUE(device->find(album));
-        EXPECT_EQ(ann.published(Realm::stream).size(), 1u);
+        for (PhotoDevice* device : {&ann, &annsTablet}) {
+            const Path store = device->device.device.folder / "Store/Glimvar/glimvar.sqlite";
+            if (c.isStoreOfEarlierVersion)
+                *sql::Database::open(store, {})->run("DELETE FROM setting WHERE key = 'account'");
+            device->app.run([&] {
+                *Facts().change({{&facts::accountIdentifier, c.server}, {&facts::accountEmails, c.furtherAddresses}});
+            });
+        }
+        ann.device.setFact(facts::wifi, true);
+        world.advance(1min);
+        for (PhotoDevice* device : {&ann, &annsTablet, &bob})
+            EXPECT_TRUE(device->find(album) && !device->find(removed));
+        EXPECT_FALSE(exists(copy));
+        EXPECT_EQ(annsTablet.library(), Texts(photos.begin(), photos.end()));  // each once
+        EXPECT_EQ(ann.published(Realm::stream).size(), photos.size());
         EXPECT_TRUE(ann.find(album)->isMine);
     }
 }
