@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* lunch = "Quillet/43/chatLunch";
 constexpr const char *carlsAddress = "carl@example.com", *evesAddress = "eve@example.com",
-                     *faysAddress = "fay@example.com";
+                     *dorasAddress = "dora@example.com", *faysAddress = "fay@example.com";
 
 struct Groups : testing::Test, TestConversations {
     void changeGroup(TestDevice& device, const std::string& request, Array leading = {}) {
@@ -233,6 +233,16 @@ TEST_F(Groups, WhoHasCorrectedHisAddressCanChangeTheGroup) {
     for (const TestDevice* device : {&bob, &eve}) EXPECT_EQ(textsOn(*device).back(), "hello");
 }
 
+TEST_F(Groups, OnlyItsAuthorAndTheReadersOtherDevicesHearThatAMessageWasRead) {
+    TestCorrespondent dora(addDevice("Dora", {.account = dorasAddress}), {std::string(qdn::quilletTopic)});
+    join(bob, "chatLunch", {annsAddress, dorasAddress});
+    say(bob, "chatLunch", "hello");
+    dora.take(TestCorrespondent::Event::Kind::message);
+    app(ann).request("markReadForMessageGUID:", {"hello"});
+    for (const TestDevice* device : {&annsOther, &bob}) EXPECT_NE(stored(*device, "hello").timeRead, 0) << device->name;
+    EXPECT_TRUE(dora.take(TestCorrespondent::Event::Kind::message).empty());
+}
+
 TEST_F(Groups, WhatAnotherPersonWritesOnHerFormerDeviceReachesHerToo) {
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
     say(ann, "chatLunch", "all");
@@ -254,7 +264,6 @@ TEST_F(Groups, TheNameThatSomebodyGaveAfterHeHadLeftIsGoneOnceHeIsBack) {
 }
 
 TEST_F(Groups, AnEarlierVersionsProgramTakesPartAndBringsNobodyBack) {
-    constexpr const char* dorasAddress = "dora@example.com";
     TestCorrespondent dora(addDevice("Dora", {.account = dorasAddress}), {std::string(qdn::quilletTopic)});
     join(ann, "chatLunch", {bobsAddress, carlsAddress, evesAddress, dorasAddress});
     say(ann, "chatLunch", "all");

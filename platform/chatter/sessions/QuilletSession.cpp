@@ -153,7 +153,9 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
     const Letter letter = receiptLetter(receipt, message->guid, hub_.currentServerTime());
     postToOwnDevices(letter);
     if (message->isFromMe() && receipt != Receipt::saved) return;
-    for (const std::string& member : chat->participants)
+    // Whoever keeps a message keeps it for all; the rest is only for its author.
+    const bool isForAll = receipt == Receipt::saved;
+    for (const std::string& member : isForAll ? chat->participants : std::vector{message->handle})
         if (!isOwnAddress(member)) (void)post(recordFields::encode(letter), member, ownAddressIn(*chat));
 }
 
