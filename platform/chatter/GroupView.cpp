@@ -103,6 +103,18 @@ void GroupView::follow(const IMItem& change, const std::string& author, MessageT
     keepBounds();
 }
 
+void enterAs(const std::string& address, const std::vector<std::string>& own, IMDChat& group, MessageTime now) {
+    GroupView view = GroupView::of(group);
+    const bool isIn = std::ranges::any_of(own, [&](const std::string& each) { return view.has(each); });
+    // He may have gone back to one that has gone from the group.
+    if (const GroupView::Person* known = view.find(address); !known || !isIn)
+        view.learn(GroupView::Person{address, known ? known->date + 1 : 1});
+    for (const std::string& member : view.members())
+        if (view.members().size() > groupMembersMax && member != address && !group.hasParticipant(member))
+            view.follow({.itemType = IMItem::Type::leaving}, member, now);
+    view.storeIn(group, address, own);
+}
+
 void learnView(IMDChat& chat, const IMDChat& seenBySender, const std::vector<std::string>& own) {
     const std::string address =
         seenBySender.lastAddressedHandle.empty() ? chat.lastAddressedHandle : seenBySender.lastAddressedHandle;

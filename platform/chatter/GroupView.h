@@ -49,6 +49,8 @@ private:
     void keepBounds();
 };
 
+// The user writes in his group under this address, which may be new there. In a full group his former one goes.
+void enterAs(const std::string& address, const std::vector<std::string>& own, IMDChat& group, MessageTime now);
 // Takes over what a letter says of its chat besides the item.
 void learnView(IMDChat& chat, const IMDChat& seenBySender, const std::vector<std::string>& own);
 // Whoever has gone is shown nothing of what was written since. The chat is given before and after its sender's view.

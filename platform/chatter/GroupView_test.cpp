@@ -54,6 +54,19 @@ TEST(GroupView, AChangeHoldsAlsoAfterOneOfAClockThatWasAhead) {
     EXPECT_EQ(view.name, "Last");
 }
 
+TEST(GroupView, AFormerAddressTooManyGoesAlsoWhereAnEarlierVersionHasStoredBoth) {
+    IMDChat choir{.style = groupChatStyle, .lastAddressedHandle = "bob"};
+    while (choir.participants.size() < groupMembersMax - 1)
+        choir.participants.push_back(std::to_string(choir.participants.size()));
+    GroupView both = GroupView::of(choir);
+    both.people.push_back({"rob"});
+    both.storeIn(choir, "rob", {"rob"});
+    enterAs("rob", {"rob"}, choir, 1);
+    const GroupView view = GroupView::of(choir);
+    EXPECT_TRUE(view.has("rob") && !view.has("bob"));
+    EXPECT_EQ(view.members().size(), groupMembersMax);
+}
+
 TEST(GroupView, OfTooManyWhoWereAddedAtOnceTheLastIsOutForAll) {
     GroupView ann, bob;
     for (std::size_t number = 1; number < groupMembersMax; ++number) ann.people.push_back({std::to_string(number)});

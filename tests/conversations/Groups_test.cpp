@@ -229,8 +229,31 @@ TEST_F(Groups, WhoHasCorrectedHisAddressCanChangeTheGroup) {
     rename(bob, "Lunch");
     EXPECT_EQ(chatOn(ann, lunch).displayName, "Lunch");
     add(bob, evesAddress);
+    remove(bob, bobsAddress);
+    EXPECT_EQ(chatOn(ann, lunch).participants, (Texts{"rob@example.com", evesAddress}));
     say(ann, "chatLunch", "hello");
     for (const TestDevice* device : {&bob, &eve}) EXPECT_EQ(textsOn(*device).back(), "hello");
+
+    bob.setFact(facts::accountName, bobsAddress);
+    say(bob, "chatLunch", "under the former one again");
+    say(ann, "chatLunch", "welcome");
+    for (const TestDevice* device : {&bob, &eve}) EXPECT_EQ(textsOn(*device).back(), "welcome");
+}
+
+TEST_F(Groups, WhoCorrectsHisAddressStaysInAFullGroupToo) {
+    Texts choir{bobsAddress, carlsAddress};
+    while (choir.size() < groupMembersMax - 1) choir.push_back(formatText("%d@example.com", choir.size()));
+    join(ann, "chatLunch", choir);
+    say(ann, "chatLunch", "all");
+    for (const char* address : {"rbo@example.com", "rob@example.com", bobsAddress}) {
+        bob.setFact(facts::accountName, address);
+        say(bob, "chatLunch", formatText("now %s", address));
+        say(carl, "chatLunch", formatText("welcome %s", address));
+        for (const TestDevice* device : {&ann, &annsOther, &bob, &carl}) {
+            EXPECT_EQ(textsOn(*device).back(), formatText("welcome %s", address)) << device->name;
+            EXPECT_EQ(chatOn(*device, lunch).participants.size(), groupMembersMax - 1) << device->name;
+        }
+    }
 }
 
 TEST_F(Groups, OnlyItsAuthorAndTheReadersOtherDevicesHearThatAMessageWasRead) {

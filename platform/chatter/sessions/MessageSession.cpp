@@ -110,13 +110,9 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
 
 bool MessageSession::submit(IMItem item, IMDChat chat) {
     chat.accountID = item.accountID = account.accountID;
-    const std::string ownAddress = ownAddressIn(chat);
-    if (chat.isGroup()) {  // who writes in it under a new address has that one there too
-        GroupView view = GroupView::of(chat);
-        view.learn(GroupView::Person{ownAddress});
-        view.storeIn(chat, ownAddress, addresses());
-    }
-    chat.lastAddressedHandle = ownAddress;
+    chat.lastAddressedHandle = ownAddressIn(chat);
+    if (chat.isGroup() && !chat.hasLeft())
+        enterAs(chat.lastAddressedHandle, addresses(), chat, hub_.currentServerTime());
     item.service = service();
     item.senderLogin = senderLoginFor(chat.lastAddressedHandle);
     item.handle = chat.isGroup() ? "" : chat.chatIdentifier;

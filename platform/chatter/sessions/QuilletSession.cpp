@@ -91,14 +91,16 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
         const IMDChat before = *chat;
         const std::string ownAddress = ownAddressIn(*chat);
         const std::vector<std::string> own = addresses();
+        enterAs(ownAddress, own, *chat, hub_.currentServerTime());
         GroupView view = GroupView::of(*chat);
+        const std::vector<std::string> membersBefore = view.members();
         view.follow(*content, ownAddress, hub_.currentServerTime());
         if (change.itemType == IMItem::Type::leaving)  // under each address that he has there
             for (const std::string& member : view.members())
                 if (std::ranges::count(own, member)) view.follow(*content, member, hub_.currentServerTime());
         view.storeIn(*chat, ownAddress, own);
-        const bool changesMembers = chat->participants != before.participants || chat->hasLeft();
-        if ((changesMembers || change.itemType == IMItem::Type::renaming) && submit(std::move(*content), *chat)) {
+        const bool isChange = change.itemType == IMItem::Type::renaming || view.members() != membersBefore;
+        if (isChange && submit(std::move(*content), *chat)) {
             hub_.herald.groupChanged(before, *chat);
             return true;
         }
