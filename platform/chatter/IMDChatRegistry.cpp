@@ -36,7 +36,15 @@ std::vector<IMDChat> IMDChatRegistry::allExistingChatsWithIdentifier(const std::
     return orEmpty(hub_.store.chats.chatsIn(everywhere));
 }
 
-std::vector<IMDChat> IMDChatRegistry::chats() { return orEmpty(hub_.store.chats.chats()); }
+std::vector<IMDChat> IMDChatRegistry::chats() {
+    std::vector<IMDChat> all = orEmpty(hub_.store.chats.chats());
+    std::erase_if(all, [&](const IMDChat& chat) {
+        if (!chat.hasLeft()) return false;
+        const auto last = hub_.store.messages.lastMessageOf(chat);
+        return last && !*last;
+    });
+    return all;
+}
 
 bool IMDChatRegistry::save(const IMDChat& chat) { return succeeded(hub_.store.chats.storeChat(chat)); }
 

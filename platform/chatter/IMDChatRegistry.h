@@ -22,7 +22,7 @@ public:
 
     std::optional<IMDChat> existingChatWithGUID(const std::string& guid);
     std::vector<IMDChat> allExistingChatsWithIdentifier(const std::string& identifier, ChatStyle style);
-    std::vector<IMDChat> chats();  // the newest first
+    std::vector<IMDChat> chats();  // the newest first; of the groups that the user has left, those with a message
 
     bool save(const IMDChat& chat);        // tells nobody
     bool removeChat(const IMDChat& chat);  // with its messages

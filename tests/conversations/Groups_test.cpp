@@ -266,6 +266,25 @@ TEST_F(Groups, OnlyItsAuthorAndTheReadersOtherDevicesHearThatAMessageWasRead) {
     EXPECT_TRUE(dora.take(TestCorrespondent::Event::Kind::message).empty());
 }
 
+TEST_F(Groups, WhoHasLeftAndDeletedTheChatIsOutUntilSomebodyAddsHim) {
+    const auto listed = [&] { return inDaemon(bob, [](IMDaemon& daemon) { return daemon.hub.chats.chats().size(); }); };
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    offline({&ann}, [&] {
+        leave(bob);
+        EXPECT_EQ(listed(), 1u);
+        app(bob).request("removeChat:", {lunch});
+        world.advance(1s);
+        say(ann, "chatLunch", "later");
+    });
+    EXPECT_EQ(textsOn(bob), Texts{});
+    EXPECT_EQ(listed(), 0u);
+    expectMembers({&ann, &annsOther, &carl});
+    add(ann, bobsAddress);
+    EXPECT_EQ(listed(), 1u);
+    expectMembers({&ann, &annsOther, &bob, &carl});
+}
+
 TEST_F(Groups, WhatAnotherPersonWritesOnHerFormerDeviceReachesHerToo) {
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
     say(ann, "chatLunch", "all");

@@ -93,6 +93,7 @@ Result<IMDChat> IMDChatStore::storeChat(IMDChat chat) {
 }
 
 Result<void> IMDChatStore::deleteChat(const IMDChat& chat) {
+    if (chat.hasLeft()) return {};
     return file_.write([&] {
         file_.afterDeletion();
         return file_.run("DELETE FROM chat WHERE GUID = ?", {chat.guid});

@@ -21,8 +21,9 @@ public:
     Result<std::map<std::int64_t, std::int64_t>> unreadCounts();  // by the chat's row
     Result<std::map<std::int64_t, std::int64_t>> failedCounts();  // likewise
 
-    Result<IMDChat> storeChat(IMDChat chat);       // over the one with its GUID; answers it with its row
-    Result<void> deleteChat(const IMDChat& chat);  // not its messages
+    Result<IMDChat> storeChat(IMDChat chat);  // over the one with its GUID; answers it with its row
+    // Not its messages. A group that the user has left stays, since some may write to him who have not heard of it.
+    Result<void> deleteChat(const IMDChat& chat);
     Result<void> storeHandle(const std::string& id, const std::string& service);
 
     // Gives the handles of one address, on whatever service, the same `person`.
