@@ -69,9 +69,11 @@ bool GroupView::learn(const Person& said) {
 }
 
 bool GroupView::learn(const GroupView& other) {
+    const bool isKnown = !people.empty();
     bool isNews = false;
-    for (const Person& person : other.people) isNews |= learn(person);
-    if (std::tie(other.nameDate, other.name) > std::tie(nameDate, name)) {
+    for (const Person& person : other.people)
+        if (!isKnown || person.date > 0) isNews |= learn(person);
+    if ((!isKnown || other.nameDate > 0) && std::tie(other.nameDate, other.name) > std::tie(nameDate, name)) {
         name = other.name;
         nameDate = other.nameDate;
         isNews = true;
@@ -99,7 +101,7 @@ void GroupView::follow(const IMItem& change, const std::string& author, MessageT
     const bool isLeaving = change.itemType == IMItem::Type::leaving;
     const std::string address = isLeaving ? author : change.association.get("member", "");
     const Person* known = find(address);
-    learn(Person{address, std::max(now, known ? known->date + 1 : 0), change.itemType != IMItem::Type::invitation});
+    learn(Person{address, std::max(now, known ? known->date + 1 : 1), change.itemType != IMItem::Type::invitation});
     keepBounds();
 }
 

@@ -7,7 +7,7 @@
 struct GroupView {
     struct Person {
         std::string address;
-        MessageTime date = 0;  // of the last coming or going; 0: from the beginning, or nobody has said when
+        MessageTime date = 0;  // of the last coming or going; 0: nobody has said when
         bool hasGone = false;
 
         static void fields(auto& person, auto field) {
@@ -31,7 +31,8 @@ struct GroupView {
     bool has(std::string_view address) const;            // as a member
     std::vector<std::string> members() const;
 
-    // Both answer whether that was news.
+    // Both answer whether that was news. Of another view, what has no date is none for whoever knows the group: an
+    // earlier version's program may say it long after.
     bool learn(const Person& said);
     bool learn(const GroupView& other);
 

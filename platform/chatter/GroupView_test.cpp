@@ -67,6 +67,16 @@ TEST(GroupView, AFormerAddressTooManyGoesAlsoWhereAnEarlierVersionHasStoredBoth)
     EXPECT_EQ(view.members().size(), groupMembersMax);
 }
 
+TEST(GroupView, WhatHasNoDateCountsOnlyForWhoeverHearsOfTheGroupFirst) {
+    const GroupView earlier{{{"ann"}, {"bob", 0, true}, {"eve"}}, "Zoo"};
+    GroupView view{{{"ann"}, {"bob"}}, "Lunch"}, fresh;
+    EXPECT_FALSE(view.learn(earlier));
+    EXPECT_EQ(view.members(), (Texts{"ann", "bob"}));
+    EXPECT_EQ(view.name, "Lunch");
+    EXPECT_TRUE(fresh.learn(earlier));
+    EXPECT_EQ(fresh.members(), (Texts{"ann", "eve"}));
+}
+
 TEST(GroupView, OfTooManyWhoWereAddedAtOnceTheLastIsOutForAll) {
     GroupView ann, bob;
     for (std::size_t number = 1; number < groupMembersMax; ++number) ann.people.push_back({std::to_string(number)});

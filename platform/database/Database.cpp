@@ -105,9 +105,10 @@ Result<Database> Database::open(const Path& file, std::span<const Step> steps, O
 Result<void> Database::make(std::span<const Step> steps, std::size_t made) {
     const bool isUnnumbered = made == 0 && TRY(findsRow("SELECT 1 FROM sqlite_master", {}));
     for (; made < steps.size(); ++made) {
-        const char* mark = steps[made].mark;
-        const bool isMade = isUnnumbered && (made == 0 || (mark && TRY(findsRow(mark, {}))));
-        if (!isMade) TRY(execute(steps[made].script));
+        const auto& [script, mark, further] = steps[made];
+        if (isUnnumbered && (made == 0 || (mark && TRY(findsRow(mark, {}))))) continue;
+        TRY(execute(script));
+        if (further) TRY(further(*this));
     }
     return execute("PRAGMA user_version = " + std::to_string(made));
 }

@@ -32,12 +32,15 @@ private:
     std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement_;
 };
 
+class Database;
+
 // One change in the history of a file's tables. A store only ever adds to the end of its list: each file keeps the
 // number of the steps that it has made.
 struct Step {
     const char* script;
     // For a later step that files without such a number may have made: a query that then finds a row.
     const char* mark = nullptr;
+    Result<void> (*further)(Database& file) = nullptr;  // after the script: what SQL cannot do
 };
 
 enum class Durability { full, late };      // a committed write outlives a loss of power at once, or a little later

@@ -41,6 +41,18 @@ struct Groups : testing::Test, TestConversations {
         world.advance(1min);
     }
 
+    // From a version whose groups have no dates.
+    void upgrade(std::initializer_list<TestDevice*> devices) {
+        for (TestDevice* device : devices) {
+            device->stop();
+            IMDChat chat = chatOn(*device, lunch);
+            chat.properties.erase("view");
+            *Chatterstore(device->device).chats.storeChat(chat);
+            *sql::Database::open(StoreFile::pathOn(device->device), {})->run("PRAGMA user_version = 3");
+            device->reboot();
+        }
+    }
+
     void expectMembers(const std::vector<const TestDevice*>& devices) {
         const auto addressOf = [](const TestDevice* device) { return Facts(device->device).get(facts::accountName); };
         std::set<std::string> addresses;
@@ -306,10 +318,13 @@ TEST_F(Groups, TheNameThatSomebodyGaveAfterHeHadLeftIsGoneOnceHeIsBack) {
 }
 
 TEST_F(Groups, AnEarlierVersionsProgramTakesPartAndBringsNobodyBack) {
-    TestCorrespondent dora(addDevice("Dora", {.account = dorasAddress}), {std::string(qdn::quilletTopic)});
+    TestDevice& dorasPhone = addDevice("Dora", {.account = dorasAddress});
+    TestCorrespondent dora(dorasPhone, {std::string(qdn::quilletTopic)});
     join(ann, "chatLunch", {bobsAddress, carlsAddress, evesAddress, dorasAddress});
     say(ann, "chatLunch", "all");
     remove(ann, evesAddress);
+    eve.stop();  // she could tell that she has gone
+    upgrade({&ann, &annsOther, &bob, &carl});
     dora.take(TestCorrespondent::Event::Kind::message);
     const auto post = [&](IMItem item, const Texts& members) {
         item.time = nanoseconds(world.engine.wallTime());
@@ -332,6 +347,32 @@ TEST_F(Groups, AnEarlierVersionsProgramTakesPartAndBringsNobodyBack) {
         EXPECT_TRUE(chat.hasParticipant(dorasAddress));
     }
     EXPECT_TRUE(dora.take(TestCorrespondent::Event::Kind::message).empty()) << "she would not understand it";
+
+    dorasPhone.setFact(facts::accountName, "theodora@example.com");
+    post({.guid = "new", .text = "from my new address"}, {annsAddress, bobsAddress, "theodora@example.com"});
+    for (const TestDevice* device : {&ann, &annsOther, &bob})
+        EXPECT_TRUE(chatOn(*device, lunch).hasParticipant("theodora@example.com")) << device->name;
+}
+
+TEST_F(Groups, AfterAnUpgradeNobodyComesBackOrGoesAndTheNameStays) {
+    join(ann, "chatLunch", {bobsAddress, carlsAddress, evesAddress});
+    say(ann, "chatLunch", "all");
+    rename(ann, "Zoo");
+    add(ann, faysAddress);
+    remove(ann, faysAddress);
+    offline({&carl}, [&] {
+        remove(ann, evesAddress);
+        add(ann, faysAddress);
+        rename(bob, "Lunch");
+        world.advance(1s);
+        say(carl, "chatLunch", "Carl's");
+        upgrade({&ann, &annsOther, &bob, &carl, &eve, &fay});
+    });
+    expectMembers({&ann, &annsOther, &bob, &carl, &fay});
+    for (const TestDevice* device : {&ann, &annsOther, &bob, &carl, &fay})
+        EXPECT_EQ(chatOn(*device, lunch).displayName, "Lunch") << device->name;
+    EXPECT_TRUE(chatOn(eve, lunch).hasLeft());
+    EXPECT_EQ(textsOn(eve), Texts{"all"});
 }
 
 }  // namespace

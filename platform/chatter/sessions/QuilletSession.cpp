@@ -229,8 +229,12 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
     chat.hasHadSuccessfulQuery = true;
     if (!letter.group) return chat;
 
-    const std::optional<GroupView> view = viewIn(*letter.group, authorOf(letter, incoming), item);
+    const std::string author = authorOf(letter, incoming);
+    std::optional<GroupView> view = viewIn(*letter.group, author, item);
     if (!view || (!letter.group->groupID.empty() && !isProperName(letter.group->groupID))) return std::nullopt;
+    // An earlier version's program gives its user's new address no date.
+    const std::optional<IMDChat> known = hub_.chats.existingChatWithGUID(chat.guid);
+    if (known && !GroupView::of(*known).find(author)) view->learn(GroupView::Person{author, 1});
     chat.groupID = letter.group->groupID;
     view->storeIn(chat, ownAddress, addresses());
     return chat;

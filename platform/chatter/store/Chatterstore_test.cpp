@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
+#include "platform/chatter/GroupView.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -167,6 +170,53 @@ TEST_F(Store, AnEarlierVersionsMessagesAreThere) {
     Chatterstore now(device);
     EXPECT_EQ((*now.messages.itemWithGUID("g"))->text, "kept");
     EXPECT_TRUE(now.messages.deleteMessageGUIDs({"g"}));
+}
+
+// As such a version has stored it: Fay was added, removed and added again, Eve was removed, and the name changed.
+TEST_F(Store, AnEarlierVersionsGroupGetsItsDatesAndALaterOneKeepsThem) {
+    using enum IMItem::Type;
+    IMDChat lunch{.guid = "Quillet/43/lunch",
+                  .style = groupChatStyle,
+                  .serviceName = quilletServiceName,
+                  .displayName = "Lunch",
+                  .lastAddressedHandle = "ann",
+                  .participants = {"bob", "fay"}};
+    const auto note = [&](IMItem::Type type, MessageTime time, const std::string& what, const std::string& by = {}) {
+        add(lunch, {.guid = std::to_string(time),
+                    .itemType = type,
+                    .senderLogin = "ann",
+                    .handle = by,
+                    .text = type == renaming ? what : "",
+                    .time = time,
+                    .association = {{"member", what}}});
+    };
+    note(renaming, 11, "Zoo");
+    note(invitation, 12, "fay", "bob");
+    note(removal, 13, "fay", "bob");
+    note(removal, 14, "eve");
+    note(invitation, 15, "fay");
+    note(renaming, 16, "Lunch", "bob");
+    note(leaving, 17, "", "carl");
+    IMDChat later = lunch;
+    later.guid = "Quillet/43/later";
+    GroupView dated{{{"ann", 1}, {"bob", 2}, {"fay", 3, true}}, "Dinner", 4};
+    dated.storeIn(later, "ann", {});
+    add(later, {.guid = "later", .itemType = removal, .time = 9, .association = {{"member", "fay"}}});
+    ASSERT_TRUE(sql::Database::open(store.file.path, {})->run("PRAGMA user_version = 3"));
+
+    const auto viewIn = [&](const IMDChat& chat) {
+        const GroupView view = GroupView::of(**Chatterstore(device).chats.chatWithGUID(chat.guid));
+        std::set<std::tuple<std::string, MessageTime, bool>> people;
+        for (const auto& [address, date, hasGone] : view.people) people.emplace(address, date, hasGone);
+        return std::tuple(people, view.name, view.nameDate);
+    };
+    using People = decltype(std::get<0>(viewIn(lunch)));
+    EXPECT_EQ(
+        viewIn(lunch),
+        std::tuple(
+            People{{"ann", 0, false}, {"bob", 0, false}, {"carl", 17, true}, {"eve", 14, true}, {"fay", 15, false}},
+            "Lunch", 16));
+    EXPECT_EQ(viewIn(later), std::tuple(People{{"ann", 1, false}, {"bob", 2, false}, {"fay", 3, true}}, "Dinner", 4));
 }
 
 TEST_F(Store, ManyFilesOfOneSenderHoldUpNoOthers) {

@@ -1,5 +1,7 @@
 #include "platform/chatter/store/Schema.h"
 
+#include "platform/chatter/store/GroupDates.h"
+
 namespace schema {
 
 namespace {
@@ -129,8 +131,10 @@ std::span<const sql::Step> steps() {
         tables + partialIndex("unread", "rowID", unread) + partialIndex("unsent", "rowID", unsent) +
         partialIndex("undelivered", "rowID", undelivered) + partialIndex("failed", "dateSent", failed) +
         partialIndex("expiring", "rowID", expiring) + partialIndex("dirty", "rowID", dirty);
-    static const sql::Step steps[] = {
-        {first.c_str()}, {secondFile, "SELECT 1 FROM sqlite_master WHERE name = 'deferred'"}, {sendersOfDeleted}};
+    static const sql::Step steps[] = {{first.c_str()},
+                                      {secondFile, "SELECT 1 FROM sqlite_master WHERE name = 'deferred'"},
+                                      {sendersOfDeleted},
+                                      {"", nullptr, dateGroups}};
     return steps;
 }
 
