@@ -18,6 +18,7 @@ constexpr std::pair<int, posix::Code> differing[] = {
     {EALREADY, posix::already},
     {EMSGSIZE, posix::messageTooLong},
     {ENOTSUP, posix::notSupported},
+    {ENOSYS, posix::notSupported},  // from a disk's driver
     {EADDRINUSE, posix::addressInUse},
     {EADDRNOTAVAIL, posix::addressNotAvailable},
     {ENETDOWN, posix::networkDown},

@@ -71,8 +71,9 @@ TEST(Archive, RefusesAClassThatIsNotAllowedAtAnyDepth) {
 }
 
 TEST(Error, UsesThePlatformsNumbers) {
-    const std::pair<int, int> cases[] = {{ENOENT, 2},     {EALREADY, 37}, {ECONNRESET, 54}, {ETIMEDOUT, 60},
-                                         {ECANCELED, 89}, {EBADMSG, 94},  {EPROTO, 100},    {ENOKEY, 5}};
+    const std::pair<int, int> cases[] = {{ENOENT, 2},     {EALREADY, 37},  {ECONNRESET, 54},
+                                         {ETIMEDOUT, 60}, {ECANCELED, 89}, {EBADMSG, 94},
+                                         {EPROTO, 100},   {ENOSYS, 45},    {ENOKEY, 5}};
     for (const auto& [number, code] : cases) EXPECT_EQ(errnoError(number).code, code);
 }
 

@@ -10,8 +10,6 @@ from isolation import enter_own_network
 from stick import mounted_stick
 from volumes import can_mount
 
-REFUSED = "This could not be saved: trip/10:30.txt (Invalid argument)."
-
 
 @unittest.skipUnless(can_mount(), "this user may not open /dev/fuse")
 class OntoAStick(Beamers):
@@ -34,12 +32,16 @@ class OntoAStick(Beamers):
         self.receiver.wait_for_output("Done.", 3)
         self.assertEqual((self.stick / "anna 4.txt").read_text(), "Trip/anna.txt")
 
-    def test_a_name_that_cannot_be_there_is_told_to_both(self):
-        self.write("trip/10:30.txt", "departure")
-        sent = self.desk.run("beam", "send", self.desk.scratch / "trip", "--to", "Sofa", check=False)
-        self.assertEqual((sent.returncode, sent.stderr.partition(" %. ")[2]), (1, f"{REFUSED}\n"))
-        self.receiver.wait_for_output(f"{REFUSED} Nothing was kept.")
-        wait_for(lambda: not names_in(self.stick), "the stick to be empty")
+    def test_what_cannot_be_there_is_told_to_both(self):
+        self.write("times/10:30.txt", "departure")
+        self.write("trip/1.jpg", "a photo").with_name("newest").symlink_to("1.jpg")
+        refusals = {"times": "times/10:30.txt (Invalid argument)", "trip": "trip/newest (Operation not supported)"}
+        for folder, refused in refusals.items():
+            told = f"This could not be saved: {refused}."
+            sent = self.desk.run("beam", "send", self.desk.scratch / folder, "--to", "Sofa", check=False)
+            self.assertEqual((sent.returncode, sent.stderr.partition(" %. ")[2]), (1, f"{told}\n"))
+            self.receiver.wait_for_output(f"{told} Nothing was kept.")
+            wait_for(lambda: not names_in(self.stick), "the stick to be empty")
 
 
 if __name__ == "__main__":

@@ -83,9 +83,6 @@ class Stick:
     def rmdir(self, path):
         self.place(path).rmdir()
 
-    def symlink(self, *_):
-        raise OSError(errno.EPERM, "no links on a stick")
-
     def rename(self, path, target, flags):
         new = self.new_place(target)
         if flags & RENAME_NOREPLACE and new.exists():
@@ -115,9 +112,10 @@ class Stick:
 
 ADD_ENTRY = CFUNCTYPE(c_int, c_void_p, c_char_p, c_void_p, c_long, c_int)
 PATH, POINTER = c_char_p, c_void_p
-# The table of libfuse 3, in its order. What is absent here answers "not supported", or needs nothing to be done.
+# The table of libfuse 3, in its order. What is absent here, such as links, is "not implemented", or needs nothing to be
+# done.
 TABLE = [("getattr", PATH, POINTER, POINTER), None, None, ("mkdir", PATH, c_uint), ("unlink", PATH), ("rmdir", PATH),
-         ("symlink", PATH, PATH), ("rename", PATH, PATH, c_uint), None, ("ignore", PATH, c_uint, POINTER),
+         None, ("rename", PATH, PATH, c_uint), None, ("ignore", PATH, c_uint, POINTER),
          ("ignore", PATH, c_uint, c_uint, POINTER), ("truncate", PATH, c_long, POINTER), None,
          ("read", PATH, POINTER, c_size_t, c_long, POINTER), ("write", PATH, POINTER, c_size_t, c_long, POINTER),
          ("statfs", PATH, POINTER), *[None] * 8, ("readdir", PATH, POINTER, POINTER, c_long, POINTER, c_int),
