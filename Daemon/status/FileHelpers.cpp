@@ -14,6 +14,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr int removalPassesMax = 100;
+
 // Without "." and "..", and without a slash at the end.
 Path plain(const Path& path) {
     const Path normal = path.lexically_normal();
@@ -96,9 +98,12 @@ Path SDSharingLibraryFolderPath() {
     return madeFolder(folder, "Failed to create Vuvidir folder: %@").value_or(folder);
 }
 
+// Somebody else may remove a part of it meanwhile. What he has taken first ends a pass, though there is more.
 Result<void> removeObjectAtURL(const Path& path) {
     std::error_code problem;
-    const auto removed = fs::remove_all(plain(path), problem);
+    auto removed = fs::remove_all(plain(path), problem);
+    for (int pass = 1; problem.value() == ENOENT && pass < removalPassesMax; ++pass)
+        removed = fs::remove_all(plain(path), problem);
     if (problem || removed == 0) return errnoError(problem ? problem.value() : ENOENT, path.native());
     return {};
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "platform/kondu/Peer.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/testing/TestWorld.h"
@@ -60,6 +62,18 @@ TEST_F(Files, FailuresHaveTheirPosixCodesAndLinksAreNotFollowed) {
     EXPECT_TRUE(removeObjectAtURL(link / ""));
     EXPECT_TRUE(exists(kept));
     EXPECT_EQ(removeObjectAtURL(link).error().code, posix::noSuchFile);
+}
+
+TEST_F(Files, AllOfATreeGoesWhileSomebodyElseRemovesAPart) {
+    const Path tree = temporary.path() / "tree", part = tree / "Files" / "part";
+    for (int round = 0; round < 20; ++round) {
+        for (int folder = 0; folder < 30; ++folder) *makeFolders(part / std::to_string(folder));
+        {
+            const std::jthread other([&] { (void)removeObjectAtURL(part); });
+            (void)removeObjectAtURL(tree);
+        }
+        ASSERT_FALSE(exists(tree));
+    }
 }
 
 TEST_F(Files, AClientCannotSendWhatItsSandboxWouldNotLetItRead) {
