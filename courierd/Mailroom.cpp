@@ -32,11 +32,8 @@ std::string Mailroom::accountFor(const ether::Envelope& envelope, const ether::D
 }
 
 const std::string& Mailroom::account() {
-    if (const std::uint64_t posts = accountChanges_.posts(); std::exchange(accountReadAt_, posts) != posts) {
-        const Facts facts(context.device);
-        const std::string name = facts.get(facts::accountName);
-        account_ = name.empty() ? "" : name + "\n" + facts.get(facts::accountIdentifier);
-    }
+    if (const std::uint64_t posts = accountChanges_.posts(); std::exchange(accountReadAt_, posts) != posts)
+        account_ = Facts(context.device).get(facts::accountName);
     return account_;
 }
 

@@ -25,7 +25,7 @@ public:
 
     // What to store with a letter to or from that device: nothing where a pairing or the telephone network carries it.
     std::string accountFor(const ether::Envelope& envelope, const ether::DeviceID& peer);
-    const std::string& account();  // with its identifier; empty when nobody is signed in
+    const std::string& account();  // its name, since each account server has another identifier for it
     Date now() const { return context.queue->engine.wallTime(); }
 
     Context& context;

@@ -169,7 +169,8 @@ bool Messages::isNeeded() const {
 
 void Messages::accountChanged() {
     const auto isOfAnother = [&](const Letter& letter) {
-        return !letter.account.empty() && letter.account != mailroom_.account();
+        const std::string name = letter.account.substr(0, letter.account.find('\n'));  // earlier versions stored more
+        return !name.empty() && name != mailroom_.account();
     };
     outbox_.failWhere(ether::Outcome::signedOut, isOfAnother);
     mailroom_.spool->removeWhere(isOfAnother);

@@ -623,6 +623,23 @@ TEST_F(Messages, OfAnAccountAreDroppedAtItsSignOut) {
     EXPECT_EQ(ann.take(message).size() + atDesk.take(message).size(), 0u);
 }
 
+TEST_F(Messages, ThatWaitOutlastANewAccountServer) {
+    TestDevice& bobsPhone = addDevice("Bob's", {.account = "bob@example.com"});
+    TestCorrespondent bob(bobsPhone);
+    EXPECT_TRUE(bob.send("from Bob", {"ann@example.com"}, {{QDNSendMessageOptionNonWakingKey, true}}, ann.openTopic));
+    const Subscription hold = ann.program.run(QDNService::holdDelivery);
+    world.advance(1s);
+    cut(phone);
+    EXPECT_TRUE(ann.send("from Ann", {"bob@example.com"}, {}, ann.openTopic));
+    world.settle();
+    phone.setFact(facts::accountIdentifier, "given by a server");
+    ann.program.restart();
+    EXPECT_EQ(ann.take(message), Texts{"from Bob"});
+    joinAll();
+    EXPECT_EQ(ann.take(report), Texts{"sent"});
+    EXPECT_EQ(bob.take(message), Texts{"from Ann"});
+}
+
 TEST_F(Messages, StartNothingOnADeviceWithoutAnAccount) {
     TestDevice& lonely = addDevice("Lonely");
     TestCorrespondent(lonely).program.start();
