@@ -140,8 +140,8 @@ def play(chip, mount_point):
     functions = [row and CFUNCTYPE(c_int, *row[1:])(answering(getattr(stick, row[0]))) for row in TABLE]
     table = (c_void_p * len(TABLE))(*(function and ctypes.cast(function, c_void_p) for function in functions))
     words = b"stick", mount_point.encode(), b"-f", b"-s", b"-oentry_timeout=0,attr_timeout=0,negative_timeout=0"
-    ctypes.CDLL(find_library("fuse3")).fuse_main_real(len(words), (c_char_p * len(words))(*words), table,
-                                                c_size_t(ctypes.sizeof(table)), None)
+    libfuse = ctypes.CDLL(find_library("fuse3"))
+    libfuse.fuse_main_real(len(words), (c_char_p * len(words))(*words), table, c_size_t(ctypes.sizeof(table)), None)
 
 
 if __name__ == "__main__":
