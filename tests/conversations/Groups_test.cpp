@@ -297,6 +297,18 @@ TEST_F(Groups, WhoHasLeftAndDeletedTheChatIsOutUntilSomebodyAddsHim) {
     expectMembers({&ann, &annsOther, &bob, &carl});
 }
 
+TEST_F(Groups, WhoLeavesAndDeletesTheChatWithoutANetworkIsOutForAllLater) {
+    join(bob, "chatLunch", {annsAddress, carlsAddress});
+    say(bob, "chatLunch", "all");
+    offline({&ann}, [&] {
+        leave(ann);
+        app(ann).request("removeChat:", {lunch});
+    });
+    expectMembers({&bob, &carl});
+    say(bob, "chatLunch", "later");
+    for (const TestDevice* device : {&ann, &annsOther}) EXPECT_EQ(textsOn(*device), Texts{}) << device->name;
+}
+
 TEST_F(Groups, WhatAnotherPersonWritesOnHerFormerDeviceReachesHerToo) {
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
     say(ann, "chatLunch", "all");

@@ -161,7 +161,14 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
         if (!isOwnAddress(member)) (void)post(recordFields::encode(letter), member, ownAddressIn(*chat));
 }
 
-void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string&) {
+void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string& chatGUID) {
+    // With a group that the user has left may go what was to tell it: he may have had no network since.
+    const std::optional<IMDChat> chat = hub_.chats.existingChatWithGUID(chatGUID);
+    if (command.contains("chat") && chat && chat->hasLeft()) {
+        uninformed_.emplace(chatGUID, sharedAddress());
+        for (const std::string& member : GroupView::of(*chat).members()) uninformed_.emplace(chatGUID, member);
+        inform();
+    }
     for (Dictionary& piece : piecesOfDeleteCommand(command))
         postToOwnDevices(
             {.kind = Letter::Kind::deletion, .time = hub_.currentServerTime(), .command = std::move(piece)});
