@@ -113,6 +113,7 @@ private:
 
 void Neighbours::addExamples() {
     using namespace ether;
+    using ::Letter;
     example(ServiceID::line, Hello{protocolVersion, pad, 1});
     example(ServiceID::directory, directory::Watch{{{idOf(phone), "a"}}, {idOf(phone)}});
     example(ServiceID::directory, directory::SetDistance{{"Pad", idOf(phone), 2}});
