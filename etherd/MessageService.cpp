@@ -233,19 +233,17 @@ bool MessageService::makeRoomInLane(const Letter& letter, std::size_t size, Chan
     return true;
 }
 
-// The same among all. A device leaves the others at least as much as it has itself, so its own letters count twice.
-bool MessageService::makeRoomInAll(const DeviceID& sender, Changes& changes) const {
-    std::size_t count = spool_->letters().size() + spool_->countFrom(sender);
-    for (auto next = spool_->letters().begin(); count >= lettersMax; ++next) {
-        if (next == spool_->letters().end()) {
-            changes = {};  // it would not have helped
-            return false;
-        }
-        if (!isSpare(next->second)) continue;
-        changes.remove(next->second);
-        count -= next->second.from == sender ? 2 : 1;
+// Of all letters, the oldest spare copies give way to so many more. Without any, a device leaves the others at least as
+// much as it has itself.
+bool MessageService::makeRoomInAll(const DeviceID& sender, std::size_t more, Changes& changes) const {
+    const std::size_t count = spool_->letters().size() + more;
+    if (count + spool_->countFrom(sender) <= lettersMax) return true;
+    for (const auto& [serial, letter] : spool_->letters()) {
+        if (!isSpare(letter)) continue;
+        if (count <= lettersMax + changes.removed.size()) return true;
+        changes.remove(letter);
     }
-    return true;
+    return !changes.removed.empty();
 }
 
 std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
@@ -260,7 +258,7 @@ std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
     // Whoever writes to several people goes on at once without the one who has no room.
     const Outcome noRoom = letter.toAddress.empty() ? Outcome::noSpace : Outcome::unknownDestination;
     const bool isToOneself = !letter.toAddress.empty() && !copies.back().isUnclaimed;  // gives way itself
-    const bool mayWait = makeRoomInAll(letter.from, changes) || isToOneself;
+    const bool mayWait = makeRoomInAll(letter.from, copies.size(), changes) || isToOneself;
     if (!mayWait && std::ranges::none_of(copies, [&](const Letter& copy) { return offers_.canGo(copy); }))
         return noRoom;
     for (Letter& copy : copies) {

@@ -38,7 +38,7 @@ private:
     void submit(Caller& sender, ether::messages::Submit submitted);
     std::optional<ether::Outcome> takeInOrder(const Caller& sender, Letter letter, ByteView payload);
     bool makeRoomInLane(const Letter& letter, std::size_t size, Changes& changes) const;
-    bool makeRoomInAll(const DeviceID& sender, Changes& changes) const;
+    bool makeRoomInAll(const DeviceID& sender, std::size_t more, Changes& changes) const;
     std::optional<ether::Outcome> take(Letter letter, ByteView payload);
     std::optional<ether::Outcome> objectionTo(const Letter& letter) const;
     bool isSenderOnline(const Letter& letter) const;

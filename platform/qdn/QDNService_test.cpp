@@ -563,13 +563,14 @@ TEST_F(MessagesAfterMonths, ThatOnePersonHasNotHadHoldUpNobodyElses) {
 
 TEST_F(MessagesAfterMonths, ForPhonesThatWereReplacedGiveWayWhenAllIsFull) {
     std::vector<Waiting> all{{"cem@example.com", idOf(cemsPhone), 10, Had::byNobody}};
-    for (const char* replaced : {"1", "2", "3", "4", "5", "6", "7", "8"})
+    for (const std::string& replaced : numbers(16))
         all.push_back({"bob@example.com", replaced, 4096, Had::byAnotherDevice});
     stopAndKeep(all);
     write({"cem@example.com", "ann@example.com", "bob@example.com"});
     sendToDesk({"to a device"});
     EXPECT_EQ(ann.take(report), Texts(3, "sent"));
     EXPECT_EQ(bob.take(message), Texts{"new"});
+    changeLetters([](const ether::Spool& spool, const auto&) { EXPECT_GT(spool.letters().size(), 65'500u); });
     desk.reboot();
     EXPECT_EQ(atDesk.take(message), (Texts{"new", "to a device"}));
     cemsPhone.reboot();

@@ -209,6 +209,7 @@ class Parleyd(unittest.TestCase):
                                      (["send", BOB, "x" * 65537], "at most 64 KiB"),
                                      (["send", ",".join(f"{number}@example.com" for number in range(32)), "x"], "at most 32 members"),
                                      (["send", "Hikers", "x", "--sms"], "an SMS goes to one number"),
+                                     (["remove", "Hikers", "dan@example.com"], "dan@example.com is not in the group"),
                                      (["request", "loginAllAccounts", "--capabilities", "0x1"], "needs other capabilities"),
                                      (["request", "loginAllAccounts", "1"], "there is no request")]:
                 self.assertIn(words, messages(*arguments, status=1))

@@ -26,6 +26,7 @@ Result<std::string> memberIn(const std::string& typed) {
 }
 
 Result<Request> invitation(const IMDChat& group, const ListedAccount& account, const std::string& typed) {
+    if (group.participants.size() + 1 >= groupMembersMax) return cli::refusal("The group is full.");
     return Request{
         "invitePersonInfo:withMessage:toChatID:identifier:style:account:",
         {Dictionary{{"ID", TRY(memberIn(typed))}}, {}, {}, group.chatIdentifier, group.style, account.accountID}};
@@ -36,6 +37,7 @@ Result<Request> removal(const IMDChat& group, const ListedAccount& account, cons
     if (std::ranges::count(account.addresses, member) > 0)
         return Request{"leaveChatID:identifier:style:account:",
                        {{}, group.chatIdentifier, group.style, account.accountID}};
+    if (!group.hasParticipant(member)) return cli::refusal(member + " is not in the group.");
     return Request{"removePersonInfo:chatID:identifier:style:account:",
                    {Dictionary{{"ID", member}}, {}, group.chatIdentifier, group.style, account.accountID}};
 }
