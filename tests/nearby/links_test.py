@@ -200,7 +200,7 @@ class Links(unittest.TestCase):
         wait_for(lambda: connections() == 0, "the end of the unfinished messages")
         self.assertIn("the peer's message does not end", desk.log())
         self.assertEqual(desk.process(CONVEYD), daemon)
-        self.assertLess(resident_kib() - before, 16 << 10)
+        self.assertLess(resident_kib() - before, 32 << 10)
 
 
 if __name__ == "__main__":

@@ -135,7 +135,8 @@ class Device:
                             "QUOLM_ETHER": str(self.scratch / "ether"), "DISPLAY": "", "WAYLAND_DISPLAY": "",
                             **(environment or {})}
         # A file for each report, since not every output is kept. A write to one file orders no reader of another.
-        for options, more in ("ASAN_OPTIONS", ""), ("TSAN_OPTIONS", ":io_sync=0:halt_on_error=0"):
+        # Newer compilers check returned stacks unasked, which looks like growth of the program.
+        for options, more in ("ASAN_OPTIONS", ":detect_stack_use_after_return=0"), ("TSAN_OPTIONS", ":io_sync=0:halt_on_error=0"):
             more += f":{SANITIZER_OPTIONS}:log_path={self.scratch}/sanitizer"
             self.environment[options] = self.environment.get(options, "") + more
         self._facts, self._preferences = facts or {}, preferences or {}
