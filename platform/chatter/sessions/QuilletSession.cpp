@@ -162,7 +162,7 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
 }
 
 void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string& chatGUID) {
-    // With a group that the user has left may go what was to tell it: he may have had no network since.
+    // The item that tells a group of the user's leaving goes with its chat, and may still wait for a network.
     const std::optional<IMDChat> chat = hub_.chats.existingChatWithGUID(chatGUID);
     if (command.contains("chat") && chat && chat->hasLeft()) {
         uninformed_.emplace(chatGUID, sharedAddress());
