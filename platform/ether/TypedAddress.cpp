@@ -21,7 +21,7 @@ Result<std::string> accountAddress(std::string_view typed, std::string_view coun
     const bool isLocalNumber = typed.find('+') == typed.npos && SFStringContainsOnlyPhoneNumberCharacters(typed);
     if (isLocalNumber && !country.empty())
         return posixError(posix::invalidArgument,
-                          quoted + "no number in " + std::string(country) + "; `device set country` changes that");
+                          quoted + "no number in " + std::string(country) + "; begin with + and its country's code");
     return posixError(posix::invalidArgument, quoted + "neither an e-mail address nor a phone number" +
                                                   (country.empty() ? " with its country's code" : ""));
 }

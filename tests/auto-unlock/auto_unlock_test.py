@@ -9,7 +9,7 @@ from cryptography.hazmat.primitives.kdf.hkdf import HKDF
 
 from auto_unlock import CONVEYD, PASSCODE, TOPIC, Household, trio
 from device import wait_for
-from unlocking import change_lock, fields, unlock
+from unlocking import change_lock, fields, set_passcode, unlock
 
 FRAMES, FRAGMENT_HEAD_SIZE = "com.velmar.sharing.frames", 4
 ON = (0, "On. Watch now unlocks this computer.\n")
@@ -112,8 +112,12 @@ class AutoUnlock(unittest.TestCase):
 
     def test_the_computer_stays_locked(self):
         desk, watch = self.desk, self.watch
-        self.expect_code(112, "enable", typed="")
+        off = "\nAuto-unlock is off.\n"
+        self.assertEqual(self.auto("enable", typed=""), (1, "No passcode was given. (112)" + off))
         self.expect_code(174, "enable", typed="password")
+        set_passcode(desk, "")
+        self.assertEqual(self.auto("enable"), (1, "This computer has no passcode. `device passcode` sets one. (174)" + off))
+        set_passcode(desk, PASSCODE)
         self.assertEqual(unlock(watch, "auto", "attempt")[0], 1)
         self.assertNotIn(f"{TOPIC}  101", self.tap.output())
         self.assertEqual(self.auto("enable", "Watch"), ON)

@@ -178,7 +178,7 @@ TEST_F(BeamReceive, SaysWhatWaitsForTheUnlockAndThatItGoesOnAfterTheEnd) {
     beamReceive({"--yes"});
     Incoming incoming = ask({"a.txt"});
     upload(incoming);
-    EXPECT_TRUE(output().ends_with("Receiving a.txt from Desk.\nIt has arrived, and waits for \"device unlock\".\n"));
+    EXPECT_TRUE(output().ends_with("Receiving a.txt from Desk.\nIt has arrived, and waits for `device unlock`.\n"));
     beam->signal(SIGINT);
     world.advance(5s);
     EXPECT_EQ(output(), "What has arrived is not in its place yet. That goes on without this command.\n");
@@ -233,7 +233,7 @@ TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
     fail(homeless, {std::string(SFOperationErrorDomain), kSFOperationErrorTransferFailed});
     EXPECT_EQ(output(),
               "The transfer from Desk failed. Nothing was kept.\nThis device cannot write into /dev/null/in: Not a "
-              "directory. \"device set downloads FOLDER\" chooses another place.\n");
+              "directory. `device set downloads FOLDER` chooses another place.\n");
     EXPECT_EQ(removals.size(), 6u);
 }
 
@@ -350,7 +350,7 @@ TEST_F(BeamReceive, SaysAtItsStartWhatIsWrongWithTheFolder) {
         phone.setFact(facts::downloadsFolder, folder);
         beamReceive();
         EXPECT_EQ(output(),
-                  "beam: cannot write into " + complaint + ". \"device set downloads FOLDER\" chooses another place\n");
+                  "beam: cannot write into " + complaint + ". `device set downloads FOLDER` chooses another place\n");
         EXPECT_EQ(beam->exitStatuses(), std::vector{1});
     }
 }

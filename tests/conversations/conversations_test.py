@@ -97,6 +97,10 @@ class Conversations(unittest.TestCase):
         self.send(ann, BOBS_NUMBER, "without Wi-Fi", "--sms")
         bob.wait_for_log("We are under first lock, shouldn't launch app", 2)
         self.assertIsNone(bob.process(APP))
+        for command in "list", f"read {ANN}", "send Hikers Hello", "rename Hikers Walkers", "delete --chat Hikers":
+            done = bob.run("messages", *command.split(), check=False)
+            self.assertEqual((done.returncode, done.stdout), (1, ""))
+            self.assertIn("Unlock the device first.", done.stderr, command)
         bob.tool("unlock")
         wait_for(lambda: query(bob, "select text, service from message") == [("while locked", "Quillet"), ("without Wi-Fi", "SMS")])
 
@@ -124,10 +128,17 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: texts(bob) == [*said, "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), said)
+        for command, why in {
+            f"add Lunch {BOB}": f"{BOB} is in the group already.",
+            f"remove Lunch {CARL}": f"{CARL} is not in the group.",
+            "rename Lunch Lunch": "That is its name already.",
+        }.items():
+            self.assertEqual(ann.run("messages", *command.split(), check=False).stderr, why + "\n")
+        self.assertEqual(carl.run("messages", "add", "Lunch", ANN, check=False).stderr, "You have left Lunch.\n")
 
         # A member without an account is left out.
         sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
-        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account or too much waiting.\n", sent)
+        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account.\n", sent)
         wait_for(lambda: "two of us" in texts(bob))
 
         # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
@@ -151,10 +162,16 @@ class Conversations(unittest.TestCase):
         told = request(bob, "requestPendingVCInvites", options=("--capabilities", 1 << 16, "--wait", 0))
         self.assertRegex(told, f'receivedInvitationFrom.*"call-1","{ANN}"')
 
+        # Whoever has corrected his address can take the former one out, which may be another's one day.
+        bob.set_fact("account", "rob@example.com")
+        bob.run("messages", "remove", "Lunch", BOB)
+        members = "select ID from chat c join chatHandle on chat = c.rowID join handle h on handle = h.rowID where GUID = ?"
+        wait_for(lambda: query(ann, members, guid) == [("rob@example.com",)], "his former address to go")
+
     def test_what_waits_goes_by_itself_and_jobs_outlast_a_restart(self):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         refused = ann.run("messages", "send", "nobody@example.com", "hello", "--wait", 50, check=False)
-        self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account or too much waiting.\n"))
+        self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account.\n"))
         ann.set_fact("wifi", False)
         waiting = ann.spawn("messages", "send", BOB, "later", "--wait", 50)
         wait_for(lambda: "later" in texts(ann))

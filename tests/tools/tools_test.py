@@ -7,6 +7,7 @@ import pty
 import re
 import shutil
 import signal
+import socket
 import subprocess
 import tempfile
 import termios
@@ -74,6 +75,8 @@ class Tools(unittest.TestCase):
         nowhere = str(self.device.scratch / "nowhere")
         self.device.tool("prefs", "set", "--", "--key", "--value")
         self.device.tool("set", "name", "--", "--phone")
+        server = self.enterContext(socket.create_server(("", 0)))
+        port = str(server.getsockname()[1])
         self.check([
             (["device", "prefs", "get", "--", "--key"], WORKED, "--value"),
             (["device", "get", "name"], WORKED, "--phone"),
@@ -98,6 +101,8 @@ class Tools(unittest.TestCase):
             (["device", "set", "picture", ""], WORKED, ""),
             (["device", "prefs", "set", "note", ""], WORKED, ""),
             (["account-server", "serve", ""], MISUSED, "the server's folder comes first"),
+            (["account-server", "serve", str(self.device.scratch / "accounts"), "--port", port], FAILED,
+             f"cannot listen on port {port}; is the server running already?"),
             (["account-server", "script", "accounts", "nonsense"], MISUSED, "there is no request nonsense"),
         ])
 
@@ -163,6 +168,8 @@ class Tools(unittest.TestCase):
         tool("device", "--device", "Den", "set", "name", "Kim's phone")
         self.assertEqual(tool("device", "--device", "Kim's phone", "get", "wifi"), "no\n")
         self.assertIn("Did you mean Den?", tool("device", "--device", "Dan", "get", "name"))
+        self.assertIn("Did you mean Den?", tool("device", "pair", "Dan", "Kim's phone"))
+        self.assertIn("`device --device Den facts` lists them", tool("device", "--device", "Den", "get", "weather"))
         self.assertIn("Did you mean Kim's phone?", tool("beam", "--device", "Kims phone", "list"))
 
     def test_lost_output(self):

@@ -103,7 +103,10 @@ Result<void> serve(Arguments arguments) {
     const AccountAuthority authority = TRY(AccountAuthority::in(Device::current()));
     warnOfWrongClock(authority);
     const auto server = std::make_shared<AccountServer>(authority, options);
-    if (!server->port()) return posixError(posix::addressNotAvailable, "cannot listen on that port and interface");
+    if (!server->port())
+        return posixError(posix::addressNotAvailable, interface ? "cannot listen on that port and interface"
+                                                                : "cannot listen on port " + std::to_string(port) +
+                                                                      "; is the server running already?");
     Program::current().publish<AccountServer>(server);
     std::printf("Serving on port %d\n", *server->port());
     std::fflush(stdout);

@@ -5,6 +5,7 @@
 
 #include "platform/queues/Device.h"
 #include "platform/settings/UserFolders.h"
+#include "tools/cli/Commands.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ Result<void> tryReceivingInto(const Path& downloads) {
 Result<void> checkDownloadsFolder() {
     Error error = tryReceivingInto(downloadsFolder()).error();
     if (error)
-        error.text = "cannot write into " + error.text + ". \"device set downloads FOLDER\" chooses another place";
+        error.text = "cannot write into " + error.text + ". " + cli::toType("device set downloads FOLDER") +
+                     " chooses another place";
     return error;
 }

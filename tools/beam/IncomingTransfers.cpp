@@ -7,6 +7,7 @@
 #include "tools/beam/DownloadsCheck.h"
 #include "tools/beam/ReceiveTexts.h"
 #include "tools/beam/Texts.h"
+#include "tools/cli/Commands.h"
 #include "vuvidir/OperationKeys.h"
 
 namespace {
@@ -127,8 +128,8 @@ void IncomingTransfers::advance(Incoming& incoming) {
         terminal_->print(descriptionText(transfer));
     if (waitsForUnlock(transfer) && !std::exchange(incoming.toldOfLock, true)) {
         const bool cameEarlier = !incoming.wasShown && !incoming.toldOfProgress;
-        terminal_->print((cameEarlier ? descriptionText(transfer) + " " : "") +
-                         "It has arrived, and waits for \"device unlock\".");
+        terminal_->print((cameEarlier ? descriptionText(transfer) + " " : "") + "It has arrived, and waits for " +
+                         cli::toType("device unlock") + ".");
     }
     if (isBeingPutInPlace(transfer) && transfer.error && !std::exchange(incoming.toldOfObstacle, true))
         terminal_->print("It has arrived, and is saved as soon as that is possible: " + transfer.error.text + ".");

@@ -24,9 +24,8 @@ struct ReceiveOptions {
 // conveyd waits for a certificate, and cannot say that none will ever come.
 Result<void> checkContactsFindUs() {
     if (hasProvableAccount()) return {};
-    return cli::refusal(
-        "Contacts find only a device that can prove its account. `device account sign-in` signs it in with an account "
-        "server.");
+    return cli::refusal("Contacts find only a device that can prove its account. " +
+                        cli::toType("device account sign-in") + " signs it in with an account server.");
 }
 
 // One run of the command: shows the device, lets transfers in, and on a signal leaves all as it found it. Lives on the

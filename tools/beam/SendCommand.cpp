@@ -68,7 +68,8 @@ private:
 // A line may hold a password, so none is shown or repeated.
 Result<Arguments> withLinksOfInput(Arguments words) {
     if (std::ranges::any_of(words, isPasswordLink))
-        return cli::misuse("other users can see a command line; give a password's link to `beam send -` as its input");
+        return cli::misuse("other users can see a command line; give a password's link to " +
+                           cli::toType("beam send -") + " as its input");
     if (std::erase(words, "-") == 0) return words;
     for (int number = 1; const auto line = readSecretLine("Link (Ctrl-D ends): "); ++number) {
         const std::string link(trimmed(asText(*line)));

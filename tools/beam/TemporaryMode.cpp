@@ -1,5 +1,6 @@
 #include "tools/beam/TemporaryMode.h"
 
+#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -50,7 +51,8 @@ void TemporaryMode::heard(SFOperationEvent event, const Dictionary& results) {
 Error TemporaryMode::whyNotInEffect() const {
     if (inEffect_.empty()) return posixError(posix::timedOut, "conveyd does not answer");
     if (wanted_ == kSFOperationDiscoverableModeContactsOnly)
-        return refusal("this device cannot be shown to contacts only; `device account show` may tell why");
+        return refusal("this device cannot be shown to contacts only; " + cli::toType("device account show") +
+                       " may tell why");
     if (inEffect_ == kSFOperationDiscoverableModeContactsOnly)
         return refusal("this device stays shown to contacts only; is \"beam receive --from-contacts\" running?");
     return refusal("this device cannot be shown to others; its radios, its hotspot or its management forbid it");
@@ -58,11 +60,12 @@ Error TemporaryMode::whyNotInEffect() const {
 
 void TemporaryMode::sayWhoSees() {
     if (std::exchange(told_, inEffect_) == inEffect_) return;
-    changed_(inEffect_ == wanted_ ? "This device can be seen again."
-             : inEffect_ == kSFOperationDiscoverableModeContactsOnly
-                 ? "Only your contacts can see this device now."
-                 : "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. "
-                   "`device account show` tells about the account.");
+    changed_(
+        inEffect_ == wanted_ ? "This device can be seen again."
+        : inEffect_ == kSFOperationDiscoverableModeContactsOnly
+            ? "Only your contacts can see this device now."
+            : "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. " +
+                  cli::toType("device account show") + " tells about the account.");
 }
 
 void TemporaryMode::answer(const Error& error) {

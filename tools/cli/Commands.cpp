@@ -20,6 +20,8 @@ namespace {
 
 constexpr std::string_view misuseDomain = "Usage", refusalDomain = "Refusal";
 
+std::string deviceOption;  // empty: a command without it reaches the same device
+
 bool isHelpOption(std::string_view word) { return word == "--help" || word == "-h"; }
 
 bool asksForHelp(std::string_view firstWord) { return firstWord == "help" || isHelpOption(firstWord); }
@@ -66,6 +68,8 @@ Result<void> takeDevice(Arguments& arguments) {
     if (arguments.empty() || (arguments[0] != "--device" && !arguments[0].starts_with("--device="))) return {};
     const std::optional<std::string> device = takeOption(arguments, "--device");
     if (!device || isBlank(*device)) return misuse("--device takes a device");
+    const char* usual = std::getenv(launch::deviceSetting);
+    deviceOption = usual && *device == usual ? "" : "--device " + quoted(*device) + " ";
     setenv(launch::deviceSetting, device->c_str(), true);
     return {};
 }
@@ -110,6 +114,17 @@ std::string wrappedLines(std::string_view text) {
 Error misuse(std::string text) { return {std::string(misuseDomain), usageStatus, std::move(text)}; }
 
 Error refusal(std::string text) { return {std::string(refusalDomain), failureStatus, std::move(text)}; }
+
+std::string quoted(const std::string& name) {
+    return name.find_first_of(" '&()*;") == name.npos ? name : "\"" + name + "\"";
+}
+
+std::string toType(std::string_view command) {
+    const std::size_t toolEnd = command.find(' ') + 1;
+    return "`" + std::string(command).insert(toolEnd, deviceOption) + "`";
+}
+
+std::string signInAdvice() { return toType("device set account ADDRESS") + " signs it in."; }
 
 Result<Arguments> operands(Arguments arguments) {
     arguments = TRY(words(std::move(arguments)));

@@ -14,7 +14,10 @@ Error misuse(std::string text = {});
 // A failure whose text is a whole sentence for the user, and is printed without the tool's name.
 Error refusal(std::string text);
 
-inline constexpr std::string_view signInAdvice = "`device set account ADDRESS` signs it in.";
+// An advice: "`device log`", or "`device --device Desk log`" where that is needed to reach the same device.
+std::string toType(std::string_view command);
+std::string signInAdvice();                   // a whole sentence
+std::string quoted(const std::string& name);  // for a shell, if it has blanks and the like
 
 // What is left once the known options are taken: without its "--", and refused if an option stands before that, if a
 // word is blank, as by a shell's variable that is not set, or if it has fewer or more words than that.

@@ -45,6 +45,22 @@ TEST(Commands, HaveHelpForAllOrForATopic) {
     EXPECT_EQ(status, cli::usageStatus);
 }
 
+TEST(Commands, AnAdviceNamesTheDeviceThatWasMeant) {
+    const std::tuple<const char*, Arguments, std::string> cases[] = {
+        {"", {"--device", "Desk", "ring"}, "`device --device Desk log`"},
+        {"Phone", {"--device=Kim's phone", "ring"}, "`device --device \"Kim's phone\" log`"},
+        {"Desk", {"--device", "Desk", "ring"}, "`device log`"},
+        {"Desk", {"ring"}, "`device log`"},
+    };
+    for (const auto& [usual, given, want] : cases) {
+        setenv("QUOLM_DEVICE", usual, true);
+        Arguments arguments = given;
+        int status = 0;
+        EXPECT_TRUE(tool.takeCommandOrHelp(arguments, status));
+        EXPECT_EQ(cli::toType("device log"), want);
+    }
+}
+
 TEST(Commands, AlignTextsOfAnyScript) {
     EXPECT_EQ(cli::column("Zoë", 5) + "|", "Zoë  |");
     EXPECT_EQ(cli::column("Zoë's phone", 5), "Zoë's phone");

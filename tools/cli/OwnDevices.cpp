@@ -34,7 +34,7 @@ Result<std::vector<ether::DeviceInfo>> ownDevicesOverBluetooth(const std::option
     const bool hasAccount = !device.get(facts::accountName).empty();
     const std::vector<ether::KnownPeer> peers = knownPeers(hasAccount);
     if (peers.empty())
-        return refusal(!hasAccount ? "This device is signed in to no account. " + std::string(cli::signInAdvice)
+        return refusal(!hasAccount ? "This device is signed in to no account. " + cli::signInAdvice()
                                    : "The account has no other device. Another one with the same `account` is one.");
     if (!device.get(facts::bluetooth)) return refusal("Bluetooth is off.");
     if (!device.wasUnlockedSinceBoot()) return refusal("This device has not been unlocked since it started.");

@@ -64,7 +64,8 @@ Result<void> awaitIdentity(const Path& folder) {
     for (bool told = false; !hasNewRecord(username); Semaphore().wait(lookInterval)) {
         const Duration waited = engine.now() - began;
         if (waited > identityLimit)
-            return cli::refusal("Signed in, but the identity has not come yet; `device log | grep account` says why.");
+            return cli::refusal("Signed in, but the identity has not come yet; " +
+                                cli::toType("device log | grep account") + " says why.");
         if (waited > silenceMax && !std::exchange(told, true)) printWaiting("the account server");
     }
     return {};

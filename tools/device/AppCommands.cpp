@@ -76,8 +76,8 @@ Result<void> openCommand(const Path&, Arguments arguments) {
         Workspace::current()->openURLWithOptions(target, {.needsScreen = true}, done);
     });
     if (!opened.error().is(osStatusDomain, kApplicationNotFound)) return opened;
-    return statusError(kApplicationNotFound, formatText("%s (%d); `device app list` lists the apps",
-                                                        opened.error().text, kApplicationNotFound));
+    return statusError(kApplicationNotFound, formatText("%s (%d); %s lists the apps", opened.error().text,
+                                                        kApplicationNotFound, cli::toType("device app list")));
 }
 
 Result<void> appListCommand(const Path&, Arguments arguments) {

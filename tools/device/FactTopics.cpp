@@ -59,6 +59,6 @@ Result<const FactInfo*> factNamed(const std::string& name) {
             names.emplace_back(fact->name);
         }
     const auto meant = didYouMean(name, names);
-    return posixError(posix::invalidArgument, "there is no fact " + name + "; `device facts` lists them." +
-                                                  (meant ? " Did you mean " + *meant + "?" : ""));
+    return posixError(posix::invalidArgument, "there is no fact " + name + "; " + cli::toType("device facts") +
+                                                  " lists them." + (meant ? " Did you mean " + *meant + "?" : ""));
 }

@@ -29,7 +29,8 @@ Result<void> jobListCommand(const Path&, Arguments arguments) {
 
 Result<void> jobRunCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 1));
-    Error refusal = posixError(posix::noSuchFile, "there is no job " + arguments[0] + "; `device job list` lists them");
+    Error refusal = posixError(
+        posix::noSuchFile, "there is no job " + arguments[0] + "; " + cli::toType("device job list") + " lists them");
     TRY(jobs::JobList().change([&](std::vector<jobs::Entry>& entries) {
         for (jobs::Entry& job : entries) {
             if (job.name != arguments[0]) continue;

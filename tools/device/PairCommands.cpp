@@ -140,8 +140,8 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
     Signals::blockInProcess();
     ThreadEngine engine;
     const Semaphore answered(engine);
-    RegistryVisit phone(engine, TRY(launch::deviceFolder(names[0])), answered);
-    RegistryVisit watch(engine, TRY(launch::deviceFolder(names[1])), answered);
+    RegistryVisit phone(engine, TRY(existingDevice(names[0])), answered);
+    RegistryVisit watch(engine, TRY(existingDevice(names[1])), answered);
     if (phone.device().folder == watch.device().folder) return cli::misuse("these are not two devices");
     TRY(phone.join());
     TRY(watch.join());

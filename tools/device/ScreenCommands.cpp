@@ -20,7 +20,8 @@ using FindGesture = std::function<Result<screen::Gesture>(const screen::Screen&)
 constexpr Duration lookLimit = 10s, gestureLimit = 5s, pictureLimit = 60s;
 
 Result<screen::Gesture> findGesture(ScreenSession& session, const FindGesture& find) {
-    if (!Facts().get(facts::screenOn)) return cli::refusal("The screen is off; `device ui touch` wakes it.");
+    if (!Facts().get(facts::screenOn))
+        return cli::refusal("The screen is off; " + cli::toType("device ui touch") + " wakes it.");
     // What it is meant for may still be on its way to the screen.
     const auto isThere = [find](const screen::Screen& now) { return bool(find(now)); };
     const Result<screen::Gesture> gesture = find(TRY(session.look(isThere, gestureLimit)));

@@ -28,8 +28,9 @@ Result<WalletPass> cardNamed(const std::string& name) {
     std::erase_if(cards,
                   [&](const WalletPass& card) { return card.localizedDescription != name && card.uniqueID != name; });
     if (cards.size() == 1) return cards[0];
-    return cli::refusal(cards.empty() ? "There is no card " + name + ". `device wallet list` lists them."
-                                      : "Several cards are called " + name + ". Name one by the end of its link.");
+    return cli::refusal(cards.empty()
+                            ? "There is no card " + name + ". " + cli::toType("device wallet list") + " lists them."
+                            : "Several cards are called " + name + ". Name one by the end of its link.");
 }
 
 // The name of the first member that has not come through into the record: it is unknown, or of another kind.

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/chatter/GroupView.h"
 #include "tools/cli/Terminal.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
@@ -16,6 +17,7 @@ struct Request {
 using MakeRequest = Result<Request> (*)(const IMDChat& group, const ListedAccount& account, const std::string& typed);
 
 Result<Request> renaming(const IMDChat& group, const ListedAccount&, const std::string& name) {
+    if (group.displayName == name) return cli::refusal("That is its name already.");
     return Request{"chat:updateDisplayName:", {group.guid, name}};
 }
 
@@ -26,10 +28,14 @@ Result<std::string> memberIn(const std::string& typed) {
 }
 
 Result<Request> invitation(const IMDChat& group, const ListedAccount& account, const std::string& typed) {
-    if (group.participants.size() + 1 >= groupMembersMax) return cli::refusal("The group is full.");
-    return Request{
-        "invitePersonInfo:withMessage:toChatID:identifier:style:account:",
-        {Dictionary{{"ID", TRY(memberIn(typed))}}, {}, {}, group.chatIdentifier, group.style, account.accountID}};
+    const std::string member = TRY(memberIn(typed));
+    const GroupView view = GroupView::of(group);
+    if (view.has(member)) return cli::refusal(member + " is in the group already.");
+    // Under an address that he has corrected the user comes in anew.
+    const bool isIn = std::ranges::any_of(account.addresses, [&](const std::string& own) { return view.has(own); });
+    if (view.members().size() + !isIn >= groupMembersMax) return cli::refusal("The group is full.");
+    return Request{"invitePersonInfo:withMessage:toChatID:identifier:style:account:",
+                   {Dictionary{{"ID", member}}, {}, {}, group.chatIdentifier, group.style, account.accountID}};
 }
 
 Result<Request> removal(const IMDChat& group, const ListedAccount& account, const std::string& typed) {
@@ -37,7 +43,7 @@ Result<Request> removal(const IMDChat& group, const ListedAccount& account, cons
     if (std::ranges::count(account.addresses, member) > 0)
         return Request{"leaveChatID:identifier:style:account:",
                        {{}, group.chatIdentifier, group.style, account.accountID}};
-    if (!group.hasParticipant(member)) return cli::refusal(member + " is not in the group.");
+    if (!GroupView::of(group).has(member)) return cli::refusal(member + " is not in the group.");
     return Request{"removePersonInfo:chatID:identifier:style:account:",
                    {Dictionary{{"ID", member}}, {}, group.chatIdentifier, group.style, account.accountID}};
 }
@@ -59,10 +65,13 @@ private:
         const std::vector<ListedAccount> accounts = accountsOfSetup(information);
         const auto account = std::ranges::find(accounts, group.serviceName, &ListedAccount::service);
         if (!group.isGroup() || account == accounts.end()) return end("That is no group.", cli::failureStatus);
+        if (group.hasLeft()) return end("You have left " + group_ + ".", cli::failureStatus);
         const Result<Request> request = makeRequest_(group, *account, typed_);
         if (!request) return end(request.error().text, cli::failureStatus);
         ask(request->name, request->arguments, [this] {
-            isChanged_ ? end() : end("The group could not be changed; `device log` says why.", cli::failureStatus);
+            isChanged_ ? end()
+                       : end("The group could not be changed; " + cli::toType("device log") + " says why.",
+                             cli::failureStatus);
         });
     }
 

@@ -67,7 +67,8 @@ private:
                 "removeChat:", {chat.guid}, &chat != &chats->back() ? Task() : [this] {
                     remaining_.empty()
                         ? end()
-                        : end("The chat could not be deleted; `device log` says why.", cli::failureStatus);
+                        : end("The chat could not be deleted; " + cli::toType("device log") + " says why.",
+                              cli::failureStatus);
                 });
     }
 

@@ -28,10 +28,12 @@ private:
         if (!message_) return end("There is no message " + guid_ + ".", cli::failureStatus);
         const bool isSaved = message_->expireState == IMItem::savedExpireState;
         if (mark_ == Mark::played ? !message_->has(messageFlag::played) : !isSaved)
-            return end("The message could not be marked; `device log` says why.", cli::failureStatus);
+            return end("The message could not be marked; " + cli::toType("device log") + " says why.",
+                       cli::failureStatus);
         if (mark_ == Mark::saved) return end("Saved. It will not disappear.", EXIT_SUCCESS);
         print(itemLine(*message_));
-        if (message_->isExpiring()) print("It will disappear, unless you keep it: messages save " + guid_);
+        if (message_->isExpiring())
+            print("It will disappear, unless you keep it: " + cli::toType("messages save " + guid_));
         end();
     }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
+#include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
 
@@ -40,8 +41,9 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
 }
 
 Result<void> checkChatsAreKnown(const Dictionary& information) {
+    if (!Facts().wasUnlockedSinceBoot()) return cli::refusal("Unlock the device first.");
     if (information.contains("DBModificationStamp")) return {};
-    return cli::refusal("The stored messages cannot be read; `device log` says why.");
+    return cli::refusal("The stored messages cannot be read; " + cli::toType("device log") + " says why.");
 }
 
 std::vector<std::string> addressesIn(std::string_view typed) {

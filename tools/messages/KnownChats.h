@@ -10,7 +10,8 @@ struct ListedChat : IMDChat {
     std::optional<IMItem> lastMessage;
 };
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the newest first
-// Fails when the daemon cannot read its store: it then lists no chats, whether there are any or not.
+// Fails when the daemon cannot read its store, as before the first unlock: it then lists no chats, whether there are
+// any or not.
 Result<void> checkChatsAreKnown(const Dictionary& information);
 
 // "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address.

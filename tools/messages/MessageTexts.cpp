@@ -76,7 +76,7 @@ std::string attachmentText(const IMFileTransfer& transfer) {
 
 std::string sendErrorText(SendError error) {
     switch (error) {
-        case SendError::noSuchRecipient: return "no such recipient, or too much waiting";
+        case SendError::noSuchRecipient: return "no such recipient";
         case SendError::attachment: return "an attachment could not be stored";
         case SendError::timedOut: return "it has waited too long";
         default: return formatText("error %u", error);

@@ -68,7 +68,8 @@ private:
                              .fileTransferGUIDs = transfers_};
         ask("sendMessage:toChatID:identifier:style:account:",
             {archive(message), {}, chat.chatIdentifier, chat.style, account_.accountID}, [this] {
-                if (stage_ < Stage::stored) refuse("the message could not be stored; `device log` says why.");
+                if (stage_ < Stage::stored)
+                    refuse("the message could not be stored; " + cli::toType("device log") + " says why.");
             });
     }
 
@@ -78,8 +79,8 @@ private:
             return each.service == outgoing_.service && !each.addresses.empty();
         });
         if (account == accounts.end())
-            return cli::refusal(isSMS() ? "this device has no phone number; see `messages status`."
-                                        : "nobody is signed in on this device. " + std::string(cli::signInAdvice));
+            return cli::refusal(isSMS() ? "this device has no phone number; see " + cli::toType("messages status") + "."
+                                        : "nobody is signed in on this device. " + cli::signInAdvice());
         account_ = *account;
         if (!chat_) chat_ = TRY(findChat(information));
         if (chat_->isGroup() && isSMS()) return cli::refusal("an SMS goes to one number.");
@@ -138,8 +139,7 @@ private:
         if (message.isSent() && hasFallenBack_) return end("Sent as SMS.", EXIT_SUCCESS);
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
             print("Sent.");
-            for (const std::string& member : leftOut)
-                print("Not to " + member + ", who has no Quillet account or too much waiting.");
+            for (const std::string& member : leftOut) print("Not to " + member + ", who has no Quillet account.");
             if (isSMS()) return end();  // the telephone network has no receipts
             limit_.arm(deliveredWait);
         }
@@ -148,22 +148,21 @@ private:
 
     std::string whyFailed(SendError error) const {
         if (!fileFailure_.empty()) return fileFailure_ + ".";
-        if (error == SendError::other) return "it has failed; `device log` says why.";
+        if (error == SendError::other) return "it has failed; " + cli::toType("device log") + " says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
         const std::string who = join(chat_->participants, ", ");
-        if (chat_->participants.size() > 1) return who + " have no Quillet account or too much waiting.";
+        if (chat_->participants.size() > 1) return "none of " + who + " has a Quillet account.";
         if (hasFallenBack_) return who + " has no Quillet account, and is no number of the telephone network.";
-        return who + (isSMS() ? " is no number of the telephone network, or has too much waiting."
-                              : " has no Quillet account or too much waiting.");
+        return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
     }
 
     void timeIsUp() const {
         switch (stage_) {
             case Stage::connecting: return refuse("the messaging daemon does not answer.");
             case Stage::handedOver:
-                return end(
-                    "The messaging daemon has not answered. See with `messages read` whether it has the message.",
-                    cli::failureStatus);
+                return end("The messaging daemon has not answered. See with " + cli::toType("messages read") +
+                               " whether it has the message.",
+                           cli::failureStatus);
             case Stage::stored:
                 return end(
                     "Not sent yet: " + whyWaiting() + " or fail after " + watchdogText() + "; don't send it again.",
@@ -176,8 +175,8 @@ private:
     void interrupted() const {
         if (stage_ == Stage::sent) return end();
         if (stage_ == Stage::connecting) return end(interruptedStatus);
-        end("Not sent yet, but it will go by itself. `messages delete " + guid_ +
-                "` takes it back, unless it has gone by then.",
+        end("Not sent yet, but it will go by itself. " + cli::toType("messages delete " + guid_) +
+                " takes it back, unless it has gone by then.",
             interruptedStatus);
     }
 

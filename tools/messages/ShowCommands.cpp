@@ -75,7 +75,7 @@ private:
             if (!hasAccount)
                 print(service + (service == smsServiceName
                                      ? ": no account; it needs the facts `sim` (ready) and `phone-number`"
-                                     : ": no account. " + std::string(cli::signInAdvice)));
+                                     : ": no account. " + cli::signInAdvice()));
         }
         end();
     }
@@ -101,7 +101,7 @@ public:
 private:
     void registered(const Dictionary&) override {
         print(std::exchange(hasBegun_, true)
-                  ? "The messaging daemon is back; `messages list` shows what has come meanwhile."
+                  ? "The messaging daemon is back; " + cli::toType("messages list") + " shows what has come meanwhile."
                   : "Watching. Ctrl-C ends.");
     }
 

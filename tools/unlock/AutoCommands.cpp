@@ -4,6 +4,7 @@
 #include <cmath>
 #include <csignal>
 
+#include "platform/keystore/DeviceLock.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Signals.h"
 #include "platform/settings/Facts.h"
@@ -21,9 +22,10 @@ namespace {
 using Watches = std::vector<SFAutoUnlockDevice>;
 
 constexpr std::string_view noWatchLine = "No watch can unlock this computer. Both must be signed in to one account.";
-constexpr std::string_view listHint = "`unlock auto list` shows them.";
 constexpr std::string_view autoUnlockOffLine = "Auto-unlock is off.";
 constexpr Duration answerWaitMax = 15min;  // longer than all of conveyd's own waits together
+
+std::string listHint() { return cli::toType("unlock auto list") + " shows them."; }
 
 // What helps, for errors whose own text is for developers.
 std::string_view adviceOn(std::int64_t code) {
@@ -58,12 +60,16 @@ std::string_view adviceOn(std::int64_t code) {
 }
 
 std::string wordsFor(const Error& error) {
-    const bool isOurs = error.domain == SFAutoUnlockErrorDomain;
-    if (isOurs && error.code == autoUnlockCode::noKeysFromCompanion) return withCode(adviceOn(error.code), error);
+    using namespace autoUnlockCode;
+    const auto is = [&error](std::int64_t code) { return error.is(SFAutoUnlockErrorDomain, code); };
+    if ((is(noPasscode) || is(wrongPasscode)) && !DeviceLock().hasPasscode().valueOr(true))
+        return withCode("This computer has no passcode. " + cli::toType("device passcode") + " sets one.", error);
+    if (is(noPasscode)) return withCode("No passcode was given.", error);
+    if (is(noKeysFromCompanion)) return withCode(adviceOn(error.code), error);
     if (const auto* body = error.userInfo.find<std::string>(SFAutoUnlockManagerErrorBodyKey))
         return withCode(error.userInfo.get(SFAutoUnlockManagerErrorTitleKey, "") + " " + *body, error);
     if (error.text.ends_with('.')) return withCode(error.text, error);
-    return withCode(isOurs ? adviceOn(error.code) : "", error);
+    return withCode(error.domain == SFAutoUnlockErrorDomain ? adviceOn(error.code) : "", error);
 }
 
 void giveUpInTheEnd() {
@@ -94,7 +100,7 @@ void withWatch(const std::optional<std::string>& name, std::function<void(const 
         if (watches.empty() && whenUnknown) return whenUnknown();
         endWith(cli::failureStatus,
                 watches.empty() ? "There is no watch " + *name + "." : "Say which watch, by name or identifier.",
-                listHint);
+                listHint());
     });
 }
 
@@ -218,7 +224,7 @@ void autoDisableCommand(const std::optional<std::string>& name) {
         withUnlockManager([watch](SFUnlockProtocol& manager) {
             manager.disableAutoUnlockForDevice(watch, [watch](bool disabled, const Error& error) {
                 if (error.code == autoUnlockCode::noEnabledWatch && !watch.name.empty())
-                    return endWith(cli::failureStatus, "There is no watch " + watch.name + ".", listHint);
+                    return endWith(cli::failureStatus, "There is no watch " + watch.name + ".", listHint());
                 if (error) return endWith(cli::failureStatus, wordsFor(error));
                 // Without the watch's key there was no record to remove.
                 if (!disabled && watch.keyExists) return endWithStateOf(watch);

@@ -14,9 +14,9 @@ namespace {
 
 const std::string pairedDevice(QDNDefaultPairedDevice);
 
-std::string_view wordsOnWatch(const Error& error) {
+std::string wordsOnWatch(const Error& error) {
     if (error.code == kSFUnlockErrorGeneric && !DeviceLock().hasPasscode().valueOr(true))
-        return "This watch has no passcode. `device passcode` sets one.";
+        return "This watch has no passcode. " + cli::toType("device passcode") + " sets one.";
     if (error.text == kSFUnlockPasscodeRefusedText) return "The passcode was not accepted.";
     switch (error.code) {
         case kSFUnlockErrorLocked: return "Unlock the phone first.";
