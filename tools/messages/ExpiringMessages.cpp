@@ -1,4 +1,5 @@
 #include "tools/messages/Commands.h"
+#include "tools/messages/KnownChats.h"
 #include "tools/messages/ListenerCommand.h"
 #include "tools/messages/MessageTexts.h"
 
@@ -25,7 +26,7 @@ private:
     }
 
     void judge() const {
-        if (!message_) return end("There is no message " + guid_ + ".", cli::failureStatus);
+        if (!message_) return end(textForNoMessage(guid_), cli::failureStatus);
         const bool isSaved = message_->expireState == IMItem::savedExpireState;
         if (mark_ == Mark::played ? !message_->has(messageFlag::played) : !isSaved)
             return end("The message could not be marked; " + cli::toType("device log") + " says why.",

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr const char* unlockFirst = "Unlock the device first.";
+
 std::vector<Dictionary> dictionariesIn(const Value& array) {
     return recordFields::detail::fromValue<std::vector<Dictionary>>(array).value_or(std::vector<Dictionary>());
 }
@@ -40,8 +42,12 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
     return chats;
 }
 
+std::string textForNoMessage(const std::string& guid) {
+    return Facts().wasUnlockedSinceBoot() ? "There is no message " + guid + "." : unlockFirst;
+}
+
 Result<void> checkChatsAreKnown(const Dictionary& information) {
-    if (!Facts().wasUnlockedSinceBoot()) return cli::refusal("Unlock the device first.");
+    if (!Facts().wasUnlockedSinceBoot()) return cli::refusal(unlockFirst);
     if (information.contains("DBModificationStamp")) return {};
     return cli::refusal("The stored messages cannot be read; " + cli::toType("device log") + " says why.");
 }

@@ -13,6 +13,7 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the new
 // Fails when the daemon cannot read its store, as before the first unlock: it then lists no chats, whether there are
 // any or not.
 Result<void> checkChatsAreKnown(const Dictionary& information);
+std::string textForNoMessage(const std::string& guid);  // that there is none, or why that is not known
 
 // "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address.
 std::vector<std::string> addressesIn(std::string_view typed);
