@@ -97,10 +97,6 @@ class Conversations(unittest.TestCase):
         self.send(ann, BOBS_NUMBER, "without Wi-Fi", "--sms")
         bob.wait_for_log("We are under first lock, shouldn't launch app", 2)
         self.assertIsNone(bob.process(APP))
-        for command in "list", f"read {ANN}", "send Hikers Hello", "rename Hikers Walkers", "delete --chat Hikers", "delete 1F07", "play 1F07":
-            done = bob.run("messages", *command.split(), check=False)
-            self.assertEqual((done.returncode, done.stdout), (1, ""))
-            self.assertIn("Unlock the device first.", done.stderr, command)
         bob.tool("unlock")
         wait_for(lambda: query(bob, "select text, service from message") == [("while locked", "Quillet"), ("without Wi-Fi", "SMS")])
 

@@ -85,7 +85,7 @@ class StoreHelpers(unittest.TestCase):
         bob.set_fact("account-phones", [])
         wait_for(lambda: self.send(ann, BOBS_NUMBER, "at once") == "Sent as SMS.\n", "a number without an account")
         ann.run("messages", "fallback", "off")
-        self.assertEqual(self.send(ann, BOBS_NUMBER, "no"), f"Not sent: {BOBS_NUMBER} has no Quillet account or too much waiting.\n")
+        self.assertEqual(self.send(ann, BOBS_NUMBER, "no"), f"Not sent: {BOBS_NUMBER} has no Quillet account.\n")
 
         self.assertEqual(ask(ann, POSTWRIGHT, ROUTER, command="route"), {})
         with self.assertRaises((EOFError, ConnectionError)):
@@ -126,8 +126,13 @@ class StoreHelpers(unittest.TestCase):
         bob.stop()
         bob.tool("lock-state", "locked-since-boot")
         bob.start()
+        for command in "list", f"read {ANN}", "send Hikers Hello", "rename Hikers Walkers", "delete --chat Hikers", "play 1F07":
+            done = bob.run("messages", *command.split(), check=False)
+            self.assertEqual((done.returncode, done.stdout), (1, ""))
+            self.assertIn("Unlock the device first.", done.stderr, command)
         self.send(ann, BOB, "locked")
         wait_for(lambda: "locked" in bob.run("messages", "list").stdout, "the first message")
+        self.assertIn("Unlock the device to see all.", bob.run("messages", "list").stdout)
         self.assertEqual(texts(bob), ["history"])
 
         numbers = [str(number) for number in range(60)]

@@ -58,6 +58,7 @@ class DeviceTool(unittest.TestCase):
             registry = phone.folder / "Library/Pairing/registry"
             registry.parent.mkdir(parents=True)
             registry.write_bytes(b"no registry")
+            phone.run("device", "--device", f"{phone.folder}/other", "set", "name", "Other")
             commands = {
                 "Library/Pairing/registry": (f"pair {phone.folder} {phone.folder}/other", "pair list"),
                 "Library/Preferences/com.velmar.Vuvidir.plist": ("prefs get", "prefs set B 1", "prefs remove A"),

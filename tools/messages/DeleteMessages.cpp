@@ -36,7 +36,8 @@ private:
         if (wasThere_ && !isThere_) {
             print("Deleted " + guid + ".");
         } else {
-            Terminal::current()->printError(isThere_ ? guid + " could not be deleted." : textForNoMessage(guid));
+            Terminal::current()->printError(isThere_ ? guid + " could not be deleted."
+                                                     : textForNone("There is no message " + guid + "."));
             status_ = cli::failureStatus;
         }
         wasThere_ = false;

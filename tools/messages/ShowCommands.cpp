@@ -2,6 +2,7 @@
 
 #include "platform/chatter/sessions/IMDServiceSession.h"
 #include "platform/log/Log.h"
+#include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
 #include "tools/cli/News.h"
 #include "tools/messages/Commands.h"
@@ -20,7 +21,8 @@ private:
         if (const auto known = checkChatsAreKnown(information); !known)
             return end(known.error().text, cli::failureStatus);
         const std::vector<ListedChat> chats = oneForEachAddress(chatsOfSetup(information));
-        if (chats.empty()) print("There are no chats.");
+        const bool showsAll = Facts().wasUnlockedSinceBoot();
+        if (chats.empty()) return end(textForNone("There are no chats."), showsAll ? EXIT_SUCCESS : cli::failureStatus);
         for (const ListedChat& chat : chats) {
             std::vector<std::string> remarks{chat.serviceName};
             if (chat.unreadCount > 0) remarks.push_back(formatText("%lld unread", chat.unreadCount));
@@ -30,6 +32,7 @@ private:
             print(formatText("%s (%s)%s", chatTitle(chat), join(remarks, ", "),
                              chat.lastMessage ? "  " + preview(*chat.lastMessage) : ""));
         }
+        if (!showsAll) print("Unlock the device to see all.");
         end();
     }
 
