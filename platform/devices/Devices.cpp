@@ -197,6 +197,6 @@ Result<void> checkRights(const std::string& identifier) {
     return posixError(posix::notPermitted, "the device " + name + " was started from " +
                                                program.parent_path().native() +
                                                ", and gives rights only to the programs there. Use " +
-                                               program.native() + ", or type `device stop " + name +
+                                               program.native() + ", or type `device stop " + quotedForShell(name) +
                                                "` first, and the next start takes the programs beside this one");
 }

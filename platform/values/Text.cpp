@@ -118,6 +118,10 @@ std::string join(const std::vector<std::string>& pieces, std::string_view separa
     return text;
 }
 
+std::string quotedForShell(const std::string& name) {
+    return name.find_first_of(" '&()*;") == name.npos ? name : "\"" + name + "\"";
+}
+
 std::string withoutControlCharacters(std::string_view text) {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return std::string(text);
     std::u32string points = toCodePoints(text);

@@ -22,6 +22,9 @@ std::string_view trimmed(std::string_view text);                        // witho
 std::vector<std::string> split(std::string_view text, char separator);  // keeps empty pieces
 std::string join(const std::vector<std::string>& pieces, std::string_view separator);
 
+// A name in a command that somebody is to type: in quotes if it has blanks and the like.
+std::string quotedForShell(const std::string& name);
+
 // For a stranger's text on a terminal or in a log line: control characters become blanks.
 std::string withoutControlCharacters(std::string_view text);
 // For a stranger's name or title in a sentence of ours: the same, and cut after 40 letters.

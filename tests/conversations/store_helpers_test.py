@@ -126,13 +126,13 @@ class StoreHelpers(unittest.TestCase):
         bob.stop()
         bob.tool("lock-state", "locked-since-boot")
         bob.start()
-        for command in "list", f"read {ANN}", "send Hikers Hello", "rename Hikers Walkers", "delete --chat Hikers", "play 1F07":
+        self.send(ann, BOB, "locked")
+        wait_for(lambda: '"text":"locked"' in bob.run("messages", "request").stdout, "the first message")
+        for command in ("list", f"read {ANN}", "send Hikers Hello", "rename Hikers Walkers", f"delete --chat {ANN}",
+                        "delete 1F07", "play 1F07"):
             done = bob.run("messages", *command.split(), check=False)
             self.assertEqual((done.returncode, done.stdout), (1, ""))
             self.assertIn("Unlock the device first.", done.stderr, command)
-        self.send(ann, BOB, "locked")
-        wait_for(lambda: "locked" in bob.run("messages", "list").stdout, "the first message")
-        self.assertIn("Unlock the device to see all.", bob.run("messages", "list").stdout)
         self.assertEqual(texts(bob), ["history"])
 
         numbers = [str(number) for number in range(60)]

@@ -69,7 +69,7 @@ class Photos(unittest.TestCase):
         self.kill_everything(self.rights_and_the_budget())
 
         self.assert_refused(self.ann, "no number in US; begin with + and its country's code", "invite", "Trip", "0170 12345678")
-        self.assert_refused(self.ann, f"{self.ether} is a folder. Type {self.ether}/* for the photos in it.", "add", "Trip", self.ether)
+        self.assert_refused(self.ann, f"{self.ether} is a folder. Name the photos in it, as with {self.ether}/*.jpg.", "add", "Trip", self.ether)
         self.ann.set_fact("country", "DE")
         self.assertEqual(albums(self.ann, "invite", "Trip", "0170 12345678"),
                          "Invited +4917012345678.\nNobody has +4917012345678 yet.")

@@ -170,7 +170,8 @@ class Tools(unittest.TestCase):
         self.assertIn("Did you mean Den?", tool("device", "--device", "Dan", "get", "name"))
         self.assertIn("Did you mean Den?", tool("device", "pair", "Dan", "Kim's phone"))
         self.assertIn("`device --device Den facts` lists them", tool("device", "--device", "Den", "get", "weather"))
-        self.assertIn("Did you mean Kim's phone?", tool("beam", "--device", "Kims phone", "list"))
+        unknown = tool("beam", "--device", "Kims phone", "list")
+        self.assertIn('`device start "Kims phone"` makes it. Did you mean Kim\'s phone?', unknown)
 
     def test_lost_output(self):
         commands = [[tool, "help"] for tool in TOOLS] + [["noteutil", "watch"], ["air", "list"]] + [

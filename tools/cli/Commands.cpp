@@ -69,7 +69,7 @@ Result<void> takeDevice(Arguments& arguments) {
     const std::optional<std::string> device = takeOption(arguments, "--device");
     if (!device || isBlank(*device)) return misuse("--device takes a device");
     const char* usual = std::getenv(launch::deviceSetting);
-    deviceOption = usual && *device == usual ? "" : "--device " + quoted(*device) + " ";
+    deviceOption = usual && *device == usual ? "" : "--device " + quotedForShell(*device) + " ";
     setenv(launch::deviceSetting, device->c_str(), true);
     return {};
 }
@@ -114,10 +114,6 @@ std::string wrappedLines(std::string_view text) {
 Error misuse(std::string text) { return {std::string(misuseDomain), usageStatus, std::move(text)}; }
 
 Error refusal(std::string text) { return {std::string(refusalDomain), failureStatus, std::move(text)}; }
-
-std::string quoted(const std::string& name) {
-    return name.find_first_of(" '&()*;") == name.npos ? name : "\"" + name + "\"";
-}
 
 std::string toType(std::string_view command) {
     const std::size_t toolEnd = command.find(' ') + 1;

@@ -16,8 +16,7 @@ Error refusal(std::string text);
 
 // An advice: "`device log`", or "`device --device Desk log`" where that is needed to reach the same device.
 std::string toType(std::string_view command);
-std::string signInAdvice();                   // a whole sentence
-std::string quoted(const std::string& name);  // for a shell, if it has blanks and the like
+std::string signInAdvice();  // a whole sentence
 
 // What is left once the known options are taken: without its "--", and refused if an option stands before that, if a
 // word is blank, as by a shell's variable that is not set, or if it has fewer or more words than that.

@@ -36,8 +36,7 @@ private:
         if (wasThere_ && !isThere_) {
             print("Deleted " + guid + ".");
         } else {
-            Terminal::current()->printError(isThere_ ? guid + " could not be deleted."
-                                                     : textForNone("There is no message " + guid + "."));
+            Terminal::current()->printError(isThere_ ? guid + " could not be deleted." : textForNoMessage(guid));
             status_ = cli::failureStatus;
         }
         wasThere_ = false;

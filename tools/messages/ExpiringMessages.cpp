@@ -26,7 +26,7 @@ private:
     }
 
     void judge() const {
-        if (!message_) return end(textForNone("There is no message " + guid_ + "."), cli::failureStatus);
+        if (!message_) return end(textForNoMessage(guid_), cli::failureStatus);
         const bool isSaved = message_->expireState == IMItem::savedExpireState;
         if (mark_ == Mark::played ? !message_->has(messageFlag::played) : !isSaved)
             return end("The message could not be marked; " + cli::toType("device log") + " says why.",

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr const char* unlockFirst = "Unlock the device first.";
+
 std::vector<Dictionary> dictionariesIn(const Value& array) {
     return recordFields::detail::fromValue<std::vector<Dictionary>>(array).value_or(std::vector<Dictionary>());
 }
@@ -40,11 +42,12 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
     return chats;
 }
 
-std::string textForNone(std::string text) {
-    return Facts().wasUnlockedSinceBoot() ? std::move(text) : "Unlock the device first.";
+std::string textForNoMessage(const std::string& guid) {
+    return Facts().wasUnlockedSinceBoot() ? "There is no message " + guid + "." : unlockFirst;
 }
 
 Result<void> checkChatsAreKnown(const Dictionary& information) {
+    if (!Facts().wasUnlockedSinceBoot()) return cli::refusal(unlockFirst);
     if (information.contains("DBModificationStamp")) return {};
     return cli::refusal("The stored messages cannot be read; " + cli::toType("device log") + " says why.");
 }
@@ -87,8 +90,8 @@ Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dict
     TRY(checkChatsAreKnown(information));
     std::vector<ListedChat> chats = chatsCalled(typed, information);
     if (chats.empty() && addressesIn(typed).empty())
-        return cli::refusal(textForNone(formatText("There is no chat %s. Type an address, or a group's name.", typed)));
-    if (chats.empty()) return cli::refusal(textForNone(formatText("There is no chat %s.", typed)));
+        return cli::refusal(formatText("There is no chat %s. Type an address, or a group's name.", typed));
+    if (chats.empty()) return cli::refusal(formatText("There is no chat %s.", typed));
     const auto isAnother = [&](const IMDChat& chat) { return chat.chatIdentifier != chats.front().chatIdentifier; };
     if (std::ranges::none_of(chats, isAnother)) return chats;
     std::vector<std::string> choice;

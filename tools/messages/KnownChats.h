@@ -10,11 +10,10 @@ struct ListedChat : IMDChat {
     std::optional<IMItem> lastMessage;
 };
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the newest first
-// Fails when the daemon cannot read its store: it then lists no chats, whether there are any or not.
+// Fails when the daemon cannot read its store, as before the first unlock: it then lists no chats, whether there are
+// any or not.
 Result<void> checkChatsAreKnown(const Dictionary& information);
-// The text says that something is not there. That is not known before the first unlock, when the daemon knows only what
-// has come since the start.
-std::string textForNone(std::string text);
+std::string textForNoMessage(const std::string& guid);  // that there is none, or why that is not known
 
 // "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address.
 std::vector<std::string> addressesIn(std::string_view typed);

@@ -2,7 +2,6 @@
 
 #include "platform/chatter/sessions/IMDServiceSession.h"
 #include "platform/log/Log.h"
-#include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
 #include "tools/cli/News.h"
 #include "tools/messages/Commands.h"
@@ -21,8 +20,7 @@ private:
         if (const auto known = checkChatsAreKnown(information); !known)
             return end(known.error().text, cli::failureStatus);
         const std::vector<ListedChat> chats = oneForEachAddress(chatsOfSetup(information));
-        const bool showsAll = Facts().wasUnlockedSinceBoot();
-        if (chats.empty()) return end(textForNone("There are no chats."), showsAll ? EXIT_SUCCESS : cli::failureStatus);
+        if (chats.empty()) print("There are no chats.");
         for (const ListedChat& chat : chats) {
             std::vector<std::string> remarks{chat.serviceName};
             if (chat.unreadCount > 0) remarks.push_back(formatText("%lld unread", chat.unreadCount));
@@ -32,7 +30,6 @@ private:
             print(formatText("%s (%s)%s", chatTitle(chat), join(remarks, ", "),
                              chat.lastMessage ? "  " + preview(*chat.lastMessage) : ""));
         }
-        if (!showsAll) print("Unlock the device to see all.");
         end();
     }
 

@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "platform/values/Text.h"
+
 namespace launch {
 
 Result<Path> homeFolder() {
@@ -39,17 +41,18 @@ std::string typedName(const Path& folder) {
 
 Error noSuchDevice(const Path& folder) {
     const std::string name = typedName(folder);
-    return posixError(posix::noSuchFile, name == ownDeviceName
-                                             ? "you have no device of your own yet; `device start` makes it"
-                                             : "there is no device " + name + "; `device start " + name + "` makes it");
+    return posixError(posix::noSuchFile,
+                      name == ownDeviceName
+                          ? "you have no device of your own yet; `device start` makes it"
+                          : "there is no device " + name + "; `device start " + quotedForShell(name) + "` makes it");
 }
 
 Error deviceNotRunning(const Path& folder) {
     const std::string name = typedName(folder);
-    return posixError(posix::notConnected,
-                      name == ownDeviceName
-                          ? "your own device is not running; `device start` starts it"
-                          : "the device " + name + " is not running; `device start " + name + "` starts it");
+    return posixError(posix::notConnected, name == ownDeviceName
+                                               ? "your own device is not running; `device start` starts it"
+                                               : "the device " + name + " is not running; `device start " +
+                                                     quotedForShell(name) + "` starts it");
 }
 
 }  // namespace launch
