@@ -65,6 +65,11 @@ class PairedUnlock(unittest.TestCase):
         device.wait_for_log("[daemon] Started", started + 1)
 
     def test_from_two_new_devices_to_the_end_of_their_pairing(self):
+        passcode = self.watch.passcode
+        set_passcode(self.watch, "")
+        without = "This watch has no passcode. `device passcode` sets one. (112)\n" + OFF
+        self.assertEqual(unlock(self.watch, "enable", typed=""), (1, without))
+        set_passcode(self.watch, passcode)
         self.assertEqual(unlock(self.watch, "enable", typed="x"), (1, "No phone is paired. (104)\n" + OFF))
         self.assertIn("belongs on a watch", unlock(self.phone, "enable")[1])
         self.pair.pair()

@@ -25,7 +25,7 @@ struct ReceiveOptions {
 Result<void> checkContactsFindUs() {
     if (hasProvableAccount()) return {};
     return cli::refusal("Contacts find only a device that can prove its account. " +
-                        cli::toType("device account sign-in") + " signs it in with an account server.");
+                        cli::toType("device account sign-in ADDRESS") + " signs it in with an account server.");
 }
 
 // One run of the command: shows the device, lets transfers in, and on a signal leaves all as it found it. Lives on the

@@ -15,7 +15,8 @@ namespace {
 const std::string pairedDevice(QDNDefaultPairedDevice);
 
 std::string wordsOnWatch(const Error& error) {
-    if (error.code == kSFUnlockErrorGeneric && !DeviceLock().hasPasscode().valueOr(true))
+    const bool isAboutPasscode = error.code == kSFUnlockErrorGeneric || error.code == kSFUnlockErrorInvalidParameters;
+    if (isAboutPasscode && !DeviceLock().hasPasscode().valueOr(true))
         return "This watch has no passcode. " + cli::toType("device passcode") + " sets one.";
     if (error.text == kSFUnlockPasscodeRefusedText) return "The passcode was not accepted.";
     switch (error.code) {
