@@ -482,7 +482,7 @@ TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {
 TEST_F(BeamReceive, FromContactsFailsWithoutAnAccount) {
     phone.setFact(facts::accountName, "ann@example.com");  // as without a server, and so without a certificate
     beamReceive({"--from-contacts"});
-    EXPECT_THAT(output(), testing::HasSubstr("`device account sign-in`"));  // at once
+    EXPECT_THAT(output(), testing::HasSubstr("`device account sign-in ADDRESS`"));  // at once
     EXPECT_EQ(beam->exitStatuses(), std::vector{1});
 }
 
