@@ -122,6 +122,8 @@ std::string toType(std::string_view command) {
 
 std::string signInAdvice() { return toType("device set account ADDRESS") + " signs it in."; }
 
+std::string logAdvice() { return toType("device log") + " says why."; }
+
 Result<Arguments> operands(Arguments arguments) {
     arguments = TRY(words(std::move(arguments)));
     if (std::ranges::any_of(arguments, isBlank)) return misuse("an empty name stands for nothing");

@@ -17,6 +17,8 @@ Error refusal(std::string text);
 // An advice: "`device log`", or "`device --device Desk log`" where that is needed to reach the same device.
 std::string toType(std::string_view command);
 std::string signInAdvice();  // a whole sentence
+std::string logAdvice();     // "`device log` says why.", behind what has failed
+inline constexpr const char* unlockAdvice = "Unlock the device first.";
 
 // What is left once the known options are taken: without its "--", and refused if an option stands before that, if a
 // word is blank, as by a shell's variable that is not set, or if it has fewer or more words than that.

@@ -31,7 +31,7 @@ Result<Request> invitation(const IMDChat& group, const ListedAccount& account, c
     const std::string member = TRY(memberIn(typed));
     const GroupView view = GroupView::of(group);
     if (view.has(member)) return cli::refusal(member + " is in the group already.");
-    // Under an address that he has corrected the user comes in anew.
+    // A user who has corrected his address comes in once more, under the new one.
     const bool isIn = std::ranges::any_of(account.addresses, [&](const std::string& own) { return view.has(own); });
     if (view.members().size() + !isIn >= groupMembersMax) return cli::refusal("The group is full.");
     return Request{"invitePersonInfo:withMessage:toChatID:identifier:style:account:",
@@ -69,9 +69,7 @@ private:
         const Result<Request> request = makeRequest_(group, *account, typed_);
         if (!request) return end(request.error().text, cli::failureStatus);
         ask(request->name, request->arguments, [this] {
-            isChanged_ ? end()
-                       : end("The group could not be changed; " + cli::toType("device log") + " says why.",
-                             cli::failureStatus);
+            isChanged_ ? end() : end("The group could not be changed; " + cli::logAdvice(), cli::failureStatus);
         });
     }
 

@@ -64,10 +64,8 @@ private:
         for (const IMDChat& chat : *chats)
             ask(
                 "removeChat:", {chat.guid}, &chat != &chats->back() ? Task() : [this] {
-                    remaining_.empty()
-                        ? end()
-                        : end("The chat could not be deleted; " + cli::toType("device log") + " says why.",
-                              cli::failureStatus);
+                    remaining_.empty() ? end()
+                                       : end("The chat could not be deleted; " + cli::logAdvice(), cli::failureStatus);
                 });
     }
 

@@ -29,8 +29,7 @@ private:
         if (!message_) return end(textForNoMessage(guid_), cli::failureStatus);
         const bool isSaved = message_->expireState == IMItem::savedExpireState;
         if (mark_ == Mark::played ? !message_->has(messageFlag::played) : !isSaved)
-            return end("The message could not be marked; " + cli::toType("device log") + " says why.",
-                       cli::failureStatus);
+            return end("The message could not be marked; " + cli::logAdvice(), cli::failureStatus);
         if (mark_ == Mark::saved) return end("Saved. It will not disappear.", EXIT_SUCCESS);
         print(itemLine(*message_));
         if (message_->isExpiring())

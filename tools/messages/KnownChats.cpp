@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr const char* unlockFirst = "Unlock the device first.";
-
 std::vector<Dictionary> dictionariesIn(const Value& array) {
     return recordFields::detail::fromValue<std::vector<Dictionary>>(array).value_or(std::vector<Dictionary>());
 }
@@ -43,13 +41,13 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
 }
 
 std::string textForNoMessage(const std::string& guid) {
-    return Facts().wasUnlockedSinceBoot() ? "There is no message " + guid + "." : unlockFirst;
+    return Facts().wasUnlockedSinceBoot() ? "There is no message " + guid + "." : cli::unlockAdvice;
 }
 
 Result<void> checkChatsAreKnown(const Dictionary& information) {
-    if (!Facts().wasUnlockedSinceBoot()) return cli::refusal(unlockFirst);
+    if (!Facts().wasUnlockedSinceBoot()) return cli::refusal(cli::unlockAdvice);
     if (information.contains("DBModificationStamp")) return {};
-    return cli::refusal("The stored messages cannot be read; " + cli::toType("device log") + " says why.");
+    return cli::refusal("The stored messages cannot be read; " + cli::logAdvice());
 }
 
 std::vector<std::string> addressesIn(std::string_view typed) {

@@ -35,8 +35,7 @@ private:
         ask("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:",
             {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), limit, {}, {}, {}, {}},
             [this] {
-                if (!newest_)
-                    end("The history cannot be read; " + cli::toType("device log") + " says why.", cli::failureStatus);
+                if (!newest_) end("The history cannot be read; " + cli::logAdvice(), cli::failureStatus);
             });
     }
 

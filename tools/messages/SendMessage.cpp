@@ -68,8 +68,7 @@ private:
                              .fileTransferGUIDs = transfers_};
         ask("sendMessage:toChatID:identifier:style:account:",
             {archive(message), {}, chat.chatIdentifier, chat.style, account_.accountID}, [this] {
-                if (stage_ < Stage::stored)
-                    refuse("the message could not be stored; " + cli::toType("device log") + " says why.");
+                if (stage_ < Stage::stored) refuse("the message could not be stored; " + cli::logAdvice());
             });
     }
 
@@ -148,7 +147,7 @@ private:
 
     std::string whyFailed(SendError error) const {
         if (!fileFailure_.empty()) return fileFailure_ + ".";
-        if (error == SendError::other) return "it has failed; " + cli::toType("device log") + " says why.";
+        if (error == SendError::other) return "it has failed; " + cli::logAdvice();
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
         const std::string who = join(chat_->participants, ", ");
         if (chat_->participants.size() > 1) return "none of " + who + " has a Quillet account.";
