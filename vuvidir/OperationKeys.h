@@ -58,6 +58,8 @@ inline constexpr std::string_view kSFOperationBytesCopiedKey = "BytesCopied";
 inline constexpr std::string_view kSFOperationFilesCopiedKey = "FilesCopied";
 inline constexpr std::string_view kSFOperationTimeRemainingKey = "TimeRemaining";
 inline constexpr std::string_view kSFOperationVolumesEjectedKey = "VolumesEjected";
+// True in the sender's events once the receiver has accepted and has all. What follows is only shown.
+inline constexpr std::string_view kSFOperationHasArrivedKey = "HasArrived";
 
 // Who sends.
 inline constexpr std::string_view kSFOperationSenderIDKey = "SenderID";

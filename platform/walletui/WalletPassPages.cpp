@@ -130,6 +130,17 @@ WalletTransactionDetailsViewController::WalletTransactionDetailsViewController(W
     setText("descriptionLabel", WalletTransactionDescription(transaction_).value_or(""));
     page.on("handleYesButton", [this] { submit(WalletPaymentTransactionAnswerYes); });
     page.on("handleNoButton", [this] { submit(WalletPaymentTransactionAnswerNo); });
+    showAnswers();
+}
+
+// The question may also be answered in the payment's notification.
+void WalletTransactionDetailsViewController::followTransaction() {
+    if (!sendingLabel_.hidden()) return;
+    if (auto fresh = WalletStore().transactionWithIdentifier(transaction_.identifier)) transaction_ = *std::move(fresh);
+    showAnswers();
+}
+
+void WalletTransactionDetailsViewController::showAnswers() {
     showRows();
     offerAnswers();
 }
@@ -165,13 +176,12 @@ void WalletTransactionDetailsViewController::submit(const std::string& answer) {
     setText("failureLabel", "");
     sendingLabel_.setHidden(false);
 
-    const auto answered = guard([this, question, answer](const Error& error) {
+    const auto answered = guard([this](const Error& error) {
         sendingLabel_.setHidden(true);
         if (error) payment_log.error("The bank has not taken the answer: %{public}@", error);
         if (error) setText("failureLabel", WalletLocalizedString("ANSWER_FAILED"));
-        if (!error) question->answer = answer;
-        showRows();
-        offerAnswers();
+        if (!error) notifications_.removeNotificationsWithIdentifiers({transaction_.identifier});
+        followTransaction();
     });
     WalletPaymentService().submitTransactionAnswerForTransaction(
         transaction_.identifier, question->type, answer,

@@ -1,6 +1,11 @@
 #pragma once
 
+#include "platform/launch/NotifyName.h"
+#include "platform/passes/WalletConstants.h"
 #include "platform/passes/WalletPaymentService.h"
+#include "platform/passes/WalletStore.h"
+#include "platform/queues/Program.h"
+#include "platform/usernotes/UserNotificationCenter.h"
 #include "platform/walletui/WalletRows.h"
 #include "platform/walletui/WalletViewController.h"
 
@@ -48,6 +53,8 @@ public:
     WalletTransactionDetailsViewController(WalletPaymentTransaction transaction, WalletPass pass);
 
 private:
+    void followTransaction();
+    void showAnswers();
     void showRows();
     void offerAnswers() const;
     void submit(const std::string& answer);
@@ -56,4 +63,9 @@ private:
     const WalletPass pass_;
     WalletRows rows_{page, "rows"};
     const ui::View sendingLabel_{page, "sendingLabel"};
+    UserNotificationCenter notifications_{WalletAppBundleIdentifier, Program::current().mainQueue};
+    const Subscription changes_ =
+        NotifyName(walletTransactionsChangedName).observe(Program::current().mainQueue, [this] {
+            followTransaction();
+        });
 };

@@ -146,6 +146,7 @@ class Conversations(unittest.TestCase):
             wait_for(lambda: other in texts(ann))
             if other == "Lunch":
                 self.assertIn("just us", ann.run("messages", "read", "Lunch").stdout)
+                self.assertIn("Quillet/43/Lunch (Quillet, with zed@example.com, 1 unread)", ann.run("messages", "list").stdout)
             request(stranger, "chat:updateDisplayName:", f"Quillet/43/{other}", name)
             wait_for(lambda: query(ann, "select 1 from chat where displayName = ?", name), "the name")
         refusal = ann.run("messages", "send", "Lunch", "for friends", check=False).stderr

@@ -42,7 +42,7 @@ class FullDisk(unittest.TestCase):
             phone.run("device", "passcode", input="1234\n")
             volume = os.statvfs(self.volume)
             files = f"nr_inodes={volume.f_files - volume.f_ffree}"
-            subprocess.run(["mount", "-o", f"remount,{files}", self.volume], check=True)
+            subprocess.run(["mount", "-o", f"remount,{files}", "tmpfs", self.volume], check=True)
             phone.tool("lock")
             self.assertEqual(phone.tool("get", "ui-locked"), "yes")
             self.assertEqual(phone.tool("lock-state"), "locked")

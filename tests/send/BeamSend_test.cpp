@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "Daemon/flicket/sender/TestSender.h"
@@ -41,6 +42,7 @@ protected:
     }
 
     void type(std::optional<std::string> line) { terminal_->type(std::move(line)); }
+    void interrupt() { beam_->signal(SIGINT); }
 
     ScriptedReceiver& sofa = addScripted("Sofa");
     const std::string file = *makeFile("a.txt").as<std::string>();
@@ -281,16 +283,33 @@ TEST_F(BeamSend, AContactWhoDoesNotAnswerMayHaveNobodyAsking) {
                  "Ann has not answered yet. Is \"beam receive\" running there?\n");
 }
 
+TEST_F(BeamSend, CtrlCTellsWhenItComesTooLate) {
+    addScripted("Pad", pipeliningFlags);
+    for (ScriptedReceiver& receiver : scripted) {
+        const std::string& name = receiver.node.displayName;
+        SCOPED_TRACE(name);
+        receiver.answers["/Ask"].held = true;
+        for (const bool isAnswered : {false, true}) {
+            beamSend({file, "--to", name});
+            world.advance(5s);
+            if (isAnswered) receiver.program->run(receiver.request("/Ask").respond);
+            outputWithin(200ms);
+            interrupt();
+            expectOutput(0s, isAnswered ? "Too late: " + name + " has a.txt already.\n" : "Cancelled.\n");
+        }
+    }
+}
+
 TEST_F(BeamSend, AQuestionIsGivenUpWhenNobodyAnswers) {
     sofa.answers["/Ask"].held = true;
     beamSend({file});
-    expectFailure(125s, asking + "Sofa did not answer.\n");
+    expectFailure(125s, asking + "No answer came from Sofa.\n");
 }
 
 TEST_F(BeamSend, AReceiverThatAnswersNonsenseHoldsNobodyForLong) {
     sofa.answers["/Ask"].body = toBytes("nonsense");
     beamSend({file});
-    expectFailure(5min, asking + "Sofa did not answer.\n");
+    expectFailure(5min, asking + "No answer came from Sofa.\n");
 }
 
 TEST_F(BeamSend, AFileThatWentMissingMeanwhileIsNoSuccess) {

@@ -8,6 +8,7 @@ The class SlowEnds waits out real time-outs, some minutes each, and is not part 
 import os
 import signal
 import subprocess
+import time
 import unittest
 
 from device import wait_for
@@ -45,8 +46,22 @@ class TwoMachines(BeamingTest):
         sender.wait_for_output("Sofa accepted.")
         return sender
 
+    def arriving(self, file):
+        return self.downloads.glob(f"com.velmar.Flicket/*/Files/.*/*/{file}")
+
     def wait_for_arriving(self, file):
-        wait_for(lambda: any(self.downloads.glob(f"com.velmar.Flicket/*/Files/.*/*/{file}")), file)
+        wait_for(lambda: any(self.arriving(file)), file)
+
+    def wait_for_standstill(self, file):
+        def size():
+            return sum(part.stat().st_size for part in self.arriving(file))
+
+        def is_still():
+            before = size()
+            time.sleep(0.5)
+            return 0 < before == size()
+
+        wait_for(is_still, f"{file} to stand still")
 
     def assert_a_retry_works(self):
         self.assert_holds_only(self.downloads)
@@ -76,6 +91,23 @@ class Cancels(TwoMachines):
         self.receiver.finish()
         self.receiver = start_receiving(self.sofa)
         self.assert_a_retry_works()
+
+    def test_large_files_wait_for_the_answer(self):
+        """Each is more than a receiver keeps of all that nobody has accepted yet."""
+        film = self.desk.scratch / "film.mp4"
+        film.touch()
+        os.truncate(film, 700 * MIB)
+        for number, isWithdrawn in enumerate((True, False), 1):
+            sender = self.desk.spawn("beam", "send", "--to", "Sofa", film)
+            self.receiver.wait_for_output(QUESTION, number)
+            self.wait_for_standstill(film.name)
+            if isWithdrawn:
+                sender.send_signal(signal.SIGINT)
+                self.assert_ends(sender, INTERRUPTED, "^Cancelled")
+                self.receiver.wait_for_output(NOTHING_KEPT)
+        self.receiver.type("y\n")
+        self.assert_ends(sender, 0, r"^Done. Sofa has film.mp4 ")
+        self.assertEqual((self.downloads / film.name).stat().st_size, 700 * MIB)
 
     def test_cancelled_on_either_side(self):
         sender = self.begin_long_upload()

@@ -1,3 +1,4 @@
+#include "platform/passes/WalletLink.h"
 #include "platform/passes/WalletPaymentService.h"
 #include "platform/usernotes/UserNotificationCenter.h"
 #include "platform/values/Text.h"
@@ -202,6 +203,23 @@ TEST_F(Tallynote, AnAnswerThatFailedCanBeGivenAgain) {
     EXPECT_EQ(answerTo("1"), "yes");
     EXPECT_THAT(top(), HasSubstr("Yes, it was me"));
     EXPECT_THAT(screen.text(), Not(HasSubstr("No, report a problem")));
+}
+
+TEST_F(Tallynote, AQuestionThatIsAnsweredInOnePlaceIsAskedInNoOther) {
+    pay({.questions = {{1, {"yes", "no"}}}});
+    open(WalletTransactionDetailsSensitiveURL("", "1"));
+    openNewest();
+    tap("Yes, that was me");
+    EXPECT_THAT(top(), HasSubstr("Yes, it was me"));
+    EXPECT_THAT(screen.text(), Not(HasSubstr("No, report a problem")));
+
+    pay({.questions = {{1, {"yes", "no"}}}});
+    open(WalletTransactionDetailsSensitiveURL("", "2"));
+    tap("No, report a problem");
+    EXPECT_TRUE(screen.notifications().empty());
+    post("again", {{"transaction", "2"}, {"pass", credit}, {"questionType", 1}});
+    openNewest();
+    EXPECT_THAT(screen.text(), Not(HasSubstr("Yes, that was me")));
 }
 
 TEST_F(Tallynote, ShowsNothingWithoutATransaction) {

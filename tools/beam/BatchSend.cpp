@@ -36,7 +36,7 @@ BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& rec
       receiver_(deviceText(*receiver)),
       ended_(std::move(ended)),
       toConvert_(filesToConvert(batch_.files, *receiver)),
-      limit_(SFMainQueue(), [this] { end(receiver_ + (askedAt_ ? " did not answer." : " could not be reached.")); }),
+      limit_(SFMainQueue(), [this] { end(askedAt_ ? noAnswerText() : receiver_ + " could not be reached."); }),
       isAlwaysSeen_(!isStranger(*receiver)),
       hint_(SFMainQueue(),
             [this] {
@@ -53,6 +53,7 @@ BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& rec
 }
 
 void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
+    hasArrived_ = results.get(kSFOperationHasArrivedKey, false);
     switch (event) {
         case kSFOperationEventConverting:
             if (!toConvert_.empty())
@@ -138,11 +139,18 @@ std::string BatchSend::failureText(const Error& error) const {
                           : isCutOff ? "The connection was lost."
                                      : error.text);
     }
-    if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
+    if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return noAnswerText();
     if (!askedAt_ && batch_.hasPassword())
         return formatText("%s did not get %s. A password goes only to a contact, and only --as com.velmar.Preferences.",
                           receiver_, batch_.text());
     return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);
+}
+
+// The answer may have been a yes, on a connection that was lost with it.
+std::string BatchSend::noAnswerText() const { return "No answer came from " + receiver_ + "."; }
+
+std::string BatchSend::interruptedText() const {
+    return hasArrived_ ? formatText("Too late: %s has %s already.", receiver_, offered_.text()) : "Cancelled.";
 }
 
 std::string BatchSend::offerText() const {

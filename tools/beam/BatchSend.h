@@ -16,12 +16,15 @@ public:
     // Without an app's bundle identifier it sends as `beam`.
     BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, const std::string& app, Ended ended);
 
+    std::string interruptedText() const;
+
 private:
     void handle(SFOperationEvent event, const Dictionary& results);
     void tellOfConversions(const Dictionary& results);
     void tellOfOffer();
     void finish(const SFLeftOutItems& leftOut);
     std::string failureText(const Error& error) const;
+    std::string noAnswerText() const;
     std::string offerText() const;
     void end(std::string_view text, Arrived arrived = Arrived::nothing);
 
@@ -32,7 +35,7 @@ private:
     std::vector<Path> toConvert_;  // until the person has been told
     Batch offered_ = batch_;       // with converted files in the places of the originals
     std::uint64_t offeredBytes_ = contents_.bytes;
-    bool toldOfOffer_ = false;
+    bool toldOfOffer_ = false, hasArrived_ = false;
     std::optional<Instant> askedAt_, acceptedAt_, progressAt_;
     ProgressLine progress_{"sent"};
     Timer limit_;              // until the receiver has accepted

@@ -53,7 +53,9 @@ private:
     }
 
     // The daemon ends the send when this program has gone.
-    static void interrupt() { Terminal::current()->end(interruptedStatus, "Cancelled."); }
+    void interrupt() const {
+        Terminal::current()->end(interruptedStatus, send_ ? send_->interruptedText() : "Cancelled.");
+    }
 
     std::vector<std::pair<Batch, Batch::Contents>> batches_;
     std::string app_;
@@ -61,7 +63,7 @@ private:
     std::optional<ReceiverChoice> choice_;
     std::optional<BatchSend> send_;
     const Subscription interrupt_ =
-        Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, interrupt);
+        Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, [this] { interrupt(); });
     const Subscription deviceStop_ = sayWhenDeviceStops();
 };
 

@@ -22,12 +22,15 @@ private:
         const std::vector<ListedChat> chats = oneForEachAddress(chatsOfSetup(information));
         if (chats.empty()) print("There are no chats.");
         for (const ListedChat& chat : chats) {
+            const std::string title = chatTitle(chat);
             std::vector<std::string> remarks{chat.serviceName};
+            if (title == chat.guid && !chat.participants.empty())
+                remarks.push_back("with " + join(chat.participants, ", "));
             if (chat.unreadCount > 0) remarks.push_back(formatText("%lld unread", chat.unreadCount));
             if (chat.failedCount > 0) remarks.push_back(formatText("%lld not sent", chat.failedCount));
             if (chat.isFiltered) remarks.push_back("filtered");
             if (chat.hasLeft()) remarks.push_back("left");
-            print(formatText("%s (%s)%s", chatTitle(chat), join(remarks, ", "),
+            print(formatText("%s (%s)%s", title, join(remarks, ", "),
                              chat.lastMessage ? "  " + preview(*chat.lastMessage) : ""));
         }
         end();

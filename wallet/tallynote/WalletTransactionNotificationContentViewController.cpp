@@ -129,6 +129,7 @@ std::optional<std::string> Controller::peerBalanceText() const {
 void Controller::offerAnswers(const Transaction& transaction) {
     const auto question = std::ranges::find(transaction.questions, questionType_, &Question::type);
     if (question == transaction.questions.end() || !Question::isAboutFraud(question->type)) return;
+    if (!question->answer.empty()) return context_->setNotificationActions({});  // it was answered in the wallet
     const auto title = [](const char* key) { return WalletLocalizedFeatureString(key, WalletFeature::card); };
     std::vector<NotificationAction> actions;
     for (const std::string& answer : question->allowedAnswers) {

@@ -162,7 +162,6 @@ TEST_F(Imports, ThePhotosAnnouncedTypeCountsWhereTheNameSaysNothing) {
 
 TEST_F(Imports, PhotosArriveBehindTheLockScreenAndAreShownOnlyOnRequest) {
     phone.setFact(facts::uiLocked, true);
-    phone.setFact(facts::displayLayout, Array{"lock-screen"});
     start();
     receive({"a.jpg", "b.jpg"});
     EXPECT_EQ(last().transferState, State::completedAndKept);
@@ -183,6 +182,19 @@ TEST_F(Imports, PhotosArriveBehindTheLockScreenAndAreShownOnlyOnRequest) {
         receive({"c.jpg"});
         EXPECT_EQ(last().transferState == State::completedAndKept, screen != std::string("home-screen")) << screen;
     }
+}
+
+TEST_F(Imports, OfOwnPhotosThatWaitBehindTheLockScreenOnlyTheLatestAreOffered) {
+    phone.setFact(facts::uiLocked, true);
+    start();
+    for (int count = 0; count < 34; ++count) {
+        Incoming incoming = ask({"a.jpg"}, {{kSFOperationAutoAcceptKey, true}});
+        upload(incoming);
+        EXPECT_TRUE(incoming.worker.expired()) << "it would keep the daemon awake";
+    }
+    EXPECT_EQ(last().transferState, State::completedAndKept);
+    EXPECT_EQ(removals.size(), 2u);
+    EXPECT_EQ(namesIn("Photos").size(), 34u);
 }
 
 TEST_F(Imports, ASlowLibraryHoldsUpNeitherDownloadsNorADismissal) {

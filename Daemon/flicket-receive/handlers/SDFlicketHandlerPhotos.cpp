@@ -84,7 +84,8 @@ void SDFlicketHandlerPhotos::libraryReported(const Result<void>& changed,
 
     const std::string link = "framehall://asset?identifier=" + requests.front().localIdentifier.text();
     const bool allImported = requests.size() == transfer->receivedItems.size();
-    if (!(SDStatusMonitor::sharedMonitor()->systemUIFlags() & coveringScreens))
+    const auto monitor = SDStatusMonitor::sharedMonitor();
+    if (monitor->deviceUIUnlocked() && !(monitor->systemUIFlags() & coveringScreens))
         return showAndComplete(link, allImported);
     if (allImported) transfer->linkToItems = link;
     complete({.success = allImported, .keep = true});

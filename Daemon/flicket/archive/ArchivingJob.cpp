@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "vuvidir/Logs.h"
@@ -125,6 +124,17 @@ Result<void> ArchivingJob::writeDirectly(ArchiveFormat format) {
     return {};
 }
 
+void ArchivingJob::fileProgress(const std::string& path, std::int64_t bytes) {
+    ZipperJob::fileProgress(path, bytes);
+    waitAtEndOfHeadStart(takenOverThere_ + bytes);
+}
+
+void ArchivingJob::waitAtEndOfHeadStart(std::int64_t bytes) {
+    if (bytes < headStart_) return;
+    mayGoOn_.wait();
+    headStart_ = INT64_MAX;
+}
+
 void ArchivingJob::fileFinished(const std::string& path, const std::string&, ArchiveEntry::Type, std::int64_t size) {
     events_->entryFinished(size);
     if (path.rfind('/') == 1) {
@@ -132,4 +142,5 @@ void ArchivingJob::fileFinished(const std::string& path, const std::string&, Arc
         events_->topLevelItemFinished();
     }
     compressionEngine_->fileComplete();
+    waitAtEndOfHeadStart(takenOverThere_ += ArchiveCopier::spaceOfAnEntry + size);
 }

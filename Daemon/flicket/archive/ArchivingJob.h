@@ -3,10 +3,12 @@
 #include <set>
 
 #include "Daemon/flicket/archive/ZipperJob.h"
+#include "Daemon/flicket/support/FlicketProtocol.h"
 #include "platform/kondu/Peer.h"
 
 // Lists what the sending app may read of its items, and writes that as an archive into the stream. Whatever
-// cannot be listed or opened is left out, and counted.
+// cannot be listed or opened is left out, and counted. Until the receiver's user has accepted, it goes only a little
+// ahead: over there all that nobody has accepted shares a limited room.
 class ArchivingJob final : public ZipperJob {
 public:
     struct Order {
@@ -21,10 +23,12 @@ public:
 
 private:
     Result<std::vector<Path>> copy() override;
+    void fileProgress(const std::string& path, std::int64_t bytes) override;
     void fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,
                       std::int64_t size) override;
     void fileError(const std::string& path, const Error& error) override;
     void leaveOut(std::string_view path);
+    void waitAtEndOfHeadStart(std::int64_t bytes);
 
     Result<void> initQuelbWithFiles();
     bool mayRead(const Path& file) const;
@@ -36,6 +40,8 @@ private:
     Path base_;
     std::vector<std::string> manifest_;
     std::int64_t totalBytes_ = 0;
+    std::int64_t takenOverThere_ = 0;  // by the entries that are finished
+    std::int64_t headStart_ = kFlicketHeadStartBytes;
     bool useZip_ = false;  // a file is too large for cpio
     std::vector<Path> topLevelFiles_;
 };

@@ -36,7 +36,10 @@ void SDFlicketFileZipper::setDestination(const Path& folder) {
     flicket_log.notice("Flicket destination set to %@", destination_);
 }
 
-void SDFlicketFileZipper::setUserAccepted() { budget_->leaveAllowance(); }
+void SDFlicketFileZipper::setUserAccepted() {
+    budget_->leaveAllowance();
+    if (job_) job_->userAccepted();
+}
 
 bool SDFlicketFileZipper::exceededAllowance() const { return budget_->exceededAllowance(); }
 

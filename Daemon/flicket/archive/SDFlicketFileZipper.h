@@ -40,6 +40,11 @@ public:
     std::weak_ptr<SDFlicketFileZipperDelegate> delegate;
     std::string compressionType;  // a kHTTPCompressionType..., or empty
 
+    // The receiver's user has accepted. An archive gets only a head start before, so this comes after zip(). What is
+    // extracted before counts against the allowance that all unaccepted transfers share, also after the Finished event,
+    // for as long as the zipper lives; here this may also come before unzip().
+    void setUserAccepted();
+
     // Archiving.
     std::vector<Path> sourceFiles;          // real paths
     std::set<Path> skipReadableCheckFiles;  // made by the daemon itself
@@ -59,9 +64,6 @@ public:
     void setDestination(const Path& folder);
     const Path& destination() const { return destination_; }
     void setReadStream(std::shared_ptr<BoundPair> body) { readStream_ = std::move(body); }
-    // Before unzip() or at any later time. Until then what is written counts against the allowance that all
-    // unaccepted transfers share, also after the Finished event, for as long as the zipper lives.
-    void setUserAccepted();
     bool exceededAllowance() const;  // tells that lack of space from a full disk
 
     // After a failure the destination holds no placeholder and no part of an item.

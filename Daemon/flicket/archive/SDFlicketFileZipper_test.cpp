@@ -309,6 +309,23 @@ TEST_F(Zipper, UnacceptedTransfersShareTheAllowanceUntilAcceptedOrDropped) {
     EXPECT_FALSE(receiveAll({file("a")}, body).error);
 }
 
+TEST_F(Zipper, AnArchiveGoesOnlyALittleAheadOfTheAnswer) {
+    compressionType = "blockzip";
+    writeTree(source.path(), {{"a", ""}});
+    resize_file(source.path() / "a", 2 * kFlicketHeadStartBytes);
+    for (const bool accepts : {true, false}) {
+        Side& sender = send({"a"});
+        const Side& receiver = receive({file("a")}, sender.stream);
+        world.advance(1min);
+        const auto arrived = receiver.progress.get(kSFOperationBytesCopiedKey, std::int64_t{0});
+        EXPECT_NEAR(arrived, kFlicketHeadStartBytes, 1 << 20);
+        daemon.run([&] { accepts ? sender.zipper->setUserAccepted() : sender.zipper->stop(); });
+        world.advance(2s);
+        EXPECT_EQ(sender.error.code, accepts ? 0 : posix::cancelled);
+        EXPECT_EQ(receiver.urls.empty(), !accepts);
+    }
+}
+
 TEST_F(Zipper, TheReserveOfTheVolumeIsKeptAlsoAfterAcceptance) {
     SpaceBudget accepted(nullptr);
     EXPECT_TRUE(accepted.spend(destination, 1 << 20));

@@ -11,10 +11,10 @@ namespace {
 constexpr Duration progressInterval = 200ms;
 constexpr Duration closingPause = 500ms, shortestShownTransfer = 950ms;
 
-std::int32_t secondsRemaining(std::int64_t bytes, std::int64_t totalBytes, Duration elapsed) {
-    if (elapsed <= 0s) return 0;
-    const float rate = bytes / toSeconds(elapsed);
-    return std::clamp<double>((totalBytes - bytes) / rate, 0, INT32_MAX);
+std::int32_t secondsRemaining(std::int64_t bytesLeft, std::int64_t bytesCopied, Duration elapsed) {
+    if (elapsed <= 0s || bytesCopied <= 0) return 0;
+    const float rate = bytesCopied / toSeconds(elapsed);
+    return std::clamp<double>(bytesLeft / rate, 0, INT32_MAX);
 }
 
 }  // namespace
@@ -26,6 +26,12 @@ void ZipperEvents::started(bool useZip, std::int64_t totalBytes) {
     lastProgress_ = timeStarted_ - progressInterval;
     post(0s, kSFOperationEventStarted,
          Dictionary{{kSFOperationUseZip, useZip}, {kSFOperationTotalBytesKey, totalBytes_}});
+}
+
+void ZipperEvents::userAccepted() {
+    std::lock_guard lock(mutex_);
+    timeStarted_ = queue_->engine.now();
+    bytesBeforeStart_ = totalBytesCopied_ + entryBytes_;
 }
 
 void ZipperEvents::entryProgress(std::int64_t bytes) {
@@ -77,7 +83,8 @@ void ZipperEvents::notifyProgress(Force force) {
     waitingProgress_ =
         Dictionary{{kSFOperationFilesCopiedKey, filesCopied_},
                    {kSFOperationBytesCopiedKey, bytes},
-                   {kSFOperationTimeRemainingKey, secondsRemaining(bytes, totalBytes_, now - timeStarted_)}};
+                   {kSFOperationTimeRemainingKey,
+                    secondsRemaining(totalBytes_ - bytes, bytes - bytesBeforeStart_, now - timeStarted_)}};
 }
 
 // The deadline moves with every block; the timer follows it only when it has run out.

@@ -7,7 +7,7 @@
 #include "vuvidir/OperationKeys.h"
 
 // Makes a zipper's events of what its work tells, and brings them to a queue. However fast the work goes, at most one
-// progress event waits there. Called from the working thread; lives in a shared_ptr.
+// progress event waits there. Called from any thread; lives in a shared_ptr.
 class ZipperEvents : public std::enable_shared_from_this<ZipperEvents> {
 public:
     using Handler = std::function<void(SFOperationEvent, const Value& property)>;
@@ -16,6 +16,7 @@ public:
         : queue_(std::move(queue)), handler_(std::move(handler)) {}
 
     void started(bool useZip, std::int64_t totalBytes);  // a total of 0 is not known
+    void userAccepted();  // the time that is left counts from here, since what follows may have waited for it
     void entryProgress(std::int64_t bytes);
     void entryFinished(std::int64_t size);
     void topLevelItemFinished();
@@ -40,5 +41,6 @@ private:
     std::optional<Instant> trailingProgress_;  // when it is due
     std::optional<Dictionary> waitingProgress_;
     std::int64_t totalBytes_ = 0, totalBytesCopied_ = 0, entryBytes_ = 0, lastBytesCopied_ = 0, filesCopied_ = 0;
+    std::int64_t bytesBeforeStart_ = 0;
     bool ended_ = false;
 };

@@ -56,6 +56,17 @@ TEST_F(Events, ManyItemsMakeOneEventAndAShortTransferStaysVisible) {
     EXPECT_EQ(heard, (Lines{"0: 5", "100: 7 10000 10000 0", "950: 9"}));
 }
 
+TEST_F(Events, TheTimeThatIsLeftCountsFromTheAcceptance) {
+    events->started(false, 1000);
+    events->entryProgress(100);
+    world.advance(60s);
+    events->userAccepted();
+    world.advance(1s);
+    events->entryProgress(300);
+    world.settle();
+    EXPECT_EQ(heard, (Lines{"0: 5", "0: 7 0 100 0", "61000: 7 0 300 3"}));
+}
+
 TEST_F(Events, AHugeTotalDoesNotOverflowAndNothingFollowsAFailure) {
     events->started(false, INT64_MAX);
     world.advance(1s);

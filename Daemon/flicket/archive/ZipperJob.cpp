@@ -21,9 +21,15 @@ void ZipperJob::run() {
     events_->finished(std::move(urls));
 }
 
+void ZipperJob::userAccepted() {
+    events_->userAccepted();
+    mayGoOn_.signal();
+}
+
 void ZipperJob::cancel() {
     quelbCopier_.cancel();
     compressionEngine_->fail(posixError(posix::cancelled));
+    mayGoOn_.signal();
 }
 
 void ZipperJob::startCodec() {

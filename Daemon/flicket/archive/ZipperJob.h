@@ -3,14 +3,16 @@
 #include "Daemon/flicket/archive/SDFlicketCompressor.h"
 #include "Daemon/flicket/archive/ZipperEvents.h"
 #include "platform/archive/ArchiveCopier.h"
+#include "platform/queues/Semaphore.h"
 #include "vuvidir/SFLeftOutItems.h"
 
 // The work of one zipper, in one of its two roles. It is made on the main queue, runs as one blocking task in the
 // background, and never waits for the main queue.
 class ZipperJob : protected ArchiveObserver {
 public:
-    void run();                                                 // ends with exactly one of the two last events
-    void cancel();                                              // from any thread
+    void run();           // ends with exactly one of the two last events
+    void userAccepted();  // these two from any thread
+    void cancel();
     const SFLeftOutItems& leftOut() const { return leftOut_; }  // after the last event
 
 protected:
@@ -32,6 +34,7 @@ protected:
     const std::shared_ptr<ZipperEvents> events_;
     ArchiveCopier quelbCopier_{*this};
     SFLeftOutItems leftOut_;
+    const Semaphore mayGoOn_;  // with the acceptance, or to end
 };
 
 Error noFilesWereFound();

@@ -231,6 +231,7 @@ void SDFlicketClient::finishOperation() {
 
     std::int64_t total = properties_.get(kSFOperationTotalBytesKey, std::int64_t{0});
     if (total == 0) properties_[kSFOperationTotalBytesKey] = total = totalOfNothing;
+    properties_[kSFOperationHasArrivedKey] = true;
     const auto report = [this](Duration delay, SFOperationEvent event, Dictionary property = {}) {
         queue_->after(delay, weakly(this, [=](SDFlicketClient& self) { self.notifyClientForEvent(event, property); }));
     };

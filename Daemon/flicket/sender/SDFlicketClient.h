@@ -65,6 +65,7 @@ private:
     void fileZipper(SDFlicketFileZipper& zipper, SFOperationEvent event, const Value& property) override;
     HttpClientRequest uploadRequest() const;
     void markStarted();
+    void uploadHasArrived();
     void finishIfUploaded();
 
     const std::shared_ptr<Queue> queue_;

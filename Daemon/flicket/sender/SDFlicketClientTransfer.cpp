@@ -52,14 +52,11 @@ void SDFlicketClient::askWasAccepted(const Dictionary& answer) {
     for (const auto& [key, value] : answer) setProperty(value, key);
     notifyClientForEvent(kSFOperationEventPreprocess);
     if (hasEnded()) return;
-    if (outgoing_->files().empty())
-        finishOperation();
-    else if (!zipper_)
-        startZipping();
-    else if (!zipperFinished_)
-        markStarted();
-    else
-        finishIfUploaded();
+    if (outgoing_->files().empty()) return finishOperation();
+    const bool isUnderWay = zipper_ != nullptr;
+    startZipping();
+    zipper_->setUserAccepted();
+    if (isUnderWay) zipperFinished_ ? finishIfUploaded() : markStarted();
 }
 
 void SDFlicketClient::startZipping() {
@@ -79,10 +76,7 @@ void SDFlicketClient::fileZipper(SDFlicketFileZipper& zipper, SFOperationEvent e
     switch (event) {
         case kSFOperationEventStarted:
             for (const auto key : {kSFOperationUseZip, kSFOperationTotalBytesKey}) setProperty(fields.at(key), key);
-            link_->upload(uploadRequest(), weakly(this, [](SDFlicketClient& self) {
-                              self.uploadFinished_ = true;
-                              self.finishIfUploaded();
-                          }));
+            link_->upload(uploadRequest(), weakly(this, std::mem_fn(&SDFlicketClient::uploadHasArrived)));
             if (!link_->pipelining) markStarted();
             break;
         case kSFOperationEventProgress:
@@ -116,6 +110,14 @@ HttpClientRequest SDFlicketClient::uploadRequest() const {
 void SDFlicketClient::markStarted() {
     startTime_ = queue_->engine.now();
     notifyClientForEvent(kSFOperationEventStarted);
+}
+
+void SDFlicketClient::uploadHasArrived() {
+    uploadFinished_ = true;
+    properties_[kSFOperationHasArrivedKey] = true;
+    // The writer still shows its full progress for a while.
+    if (startTime_ && !zipperFinished_) notifyClientForEvent(kSFOperationEventProgress, Dictionary(properties_));
+    finishIfUploaded();
 }
 
 // Success takes both: an archive that is whole, and the receiver's word that it has arrived. A small one can be there

@@ -71,3 +71,4 @@ inline constexpr std::size_t kFlicketBodySizeMax = 1 << 20;  // of "Discover", "
 inline constexpr std::size_t kFlicketAskValuesMax = 1 << 18, kFlicketValuesMax = 1000;  // in an "Ask"; in the others
 inline constexpr std::size_t kFlicketStreamBufferSize = 128 << 10;
 inline constexpr std::int64_t kFlicketUnacceptedBytesMax = 600 << 20;  // all unaccepted transfers together
+inline constexpr std::int64_t kFlicketHeadStartBytes = 32 << 20;       // of a sender before the answer, unpacked

@@ -63,6 +63,9 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
     *store.file.run(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 1100) "
         "INSERT INTO message (GUID, dateSent, text) SELECT i, i, hex(zeroblob(1000)) FROM n");
+    const IMItem lateOverThere{.flags = messageFlag::fromMe | messageFlag::sent,
+                               .timeDelivered = nanoseconds(ago(day))};
+    add("own, and delivered late", 45 * day, lateOverThere);
     add("old", 31 * day, {.fileTransferGUIDs = {"a"}});
     add("young", 29 * day);
     add("unsent", 31 * day, {.flags = messageFlag::fromMe});
@@ -78,7 +81,7 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
         set(keepMessageForDaysKey, days);
         pass();
     }
-    EXPECT_EQ(*store.file.integer("SELECT count(*) FROM message"), 1105);
+    EXPECT_EQ(*store.file.integer("SELECT count(*) FROM message"), 1106);
 
     set(keepMessageForDaysKey, 30);
     phone.post(keepMessagesChangedName);

@@ -53,13 +53,15 @@ IMDMessageAutomaticHistoryDeletion::IMDMessageAutomaticHistoryDeletion(const Dev
 Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAfterDays(std::int64_t days) {
     const MessageTime now = nanoseconds(device_.engine.wallTime());
     const MessageTime limit = now - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
+    // What comes late is not old at once: it counts from its arrival. That of an own message is at others, and no
+    // matter.
+    const std::string date = "max(dateSent, iif(flags & 4, 0, dateDelivered))";
     // What was stored after a young one is young too: a clock that was behind may have dated it.
     const std::int64_t firstYoung = TRY(store_.file.integer(
-        "SELECT rowID FROM message WHERE max(dateSent, dateDelivered) BETWEEN ? AND ? ORDER BY rowID", {limit, now}));
-    // What comes late is not old at once: it counts from its arrival.
-    const std::string old = " FROM message WHERE dateSent > 0 AND max(dateSent, dateDelivered) < ? AND NOT (" +
-                            schema::unsent + ") AND rowID < " +
-                            std::to_string(firstYoung > 0 ? firstYoung : INT64_MAX) + " AND rowID > ? ";
+        "SELECT rowID FROM message WHERE " + date + " BETWEEN ? AND ? ORDER BY rowID", {limit, now}));
+    const std::string old = " FROM message WHERE dateSent > 0 AND " + date + " < ? AND NOT (" + schema::unsent +
+                            ") AND rowID < " + std::to_string(firstYoung > 0 ? firstYoung : INT64_MAX) +
+                            " AND rowID > ? ";
     for (std::int64_t row = 0;;) {
         // The search may be long, and holds no lock.
         std::int64_t first = 0, last = 0;
