@@ -14,7 +14,7 @@ from machines import BeamingTest, start_receiving
 SCRIPT = Path(__file__).resolve().parents[2] / "scenes/beaming"
 
 
-class Choice(unittest.TestCase):
+class Scripts(unittest.TestCase):
     def test_a_scene_comes_before_a_file_of_its_name(self):
         root = Path(self.enterContext(tempfile.TemporaryDirectory()))
         for script in ["run", "scenes/beaming", "scenes/wallet", "scripts/install-packages", "scripts/build"]:
@@ -26,6 +26,16 @@ class Choice(unittest.TestCase):
         for arguments, played in [([], "beaming"), (["wallet"], "wallet"), (["./wallet"], "beaming ./wallet")]:
             output = subprocess.run([root / "run", *arguments], cwd=root, check=True, capture_output=True, text=True).stdout
             self.assertEqual(output.splitlines()[-1].strip(), played)
+
+    def test_who_may_not_use_sudo_gets_the_line_that_installs_what_is_missing(self):
+        root = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        for command, body in {"id": "echo 1000", "dpkg-query": "", "apt-cache": "", "sudo": "exit 1"}.items():
+            (root / command).write_text("#!/bin/sh\n" + body)
+            (root / command).chmod(0o755)
+        done = subprocess.run([SCRIPT.parents[1] / "scripts/install-packages", "run"], capture_output=True, text=True,
+                              env={"PATH": f"{root}:{os.environ['PATH']}"})
+        self.assertEqual(done.returncode, 1)
+        self.assertRegex(done.stderr.splitlines()[-1], "^su - -c 'apt-get update && apt-get install .* ninja-build .*'$")
 
 
 class Run(BeamingTest):
