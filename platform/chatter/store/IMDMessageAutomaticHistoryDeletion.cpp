@@ -53,8 +53,7 @@ IMDMessageAutomaticHistoryDeletion::IMDMessageAutomaticHistoryDeletion(const Dev
 Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAfterDays(std::int64_t days) {
     const MessageTime now = nanoseconds(device_.engine.wallTime());
     const MessageTime limit = now - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
-    // What comes late is not old at once: it counts from its arrival. That of an own message is at others, and no
-    // matter.
+    // What comes late is not old at once: it counts from its arrival. An own message counts from when it was sent.
     const std::string date = "max(dateSent, iif(flags & 4, 0, dateDelivered))";
     // What was stored after a young one is young too: a clock that was behind may have dated it.
     const std::int64_t firstYoung = TRY(store_.file.integer(
