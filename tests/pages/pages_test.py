@@ -9,6 +9,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 from device import BIN_DIR, LIMIT
+from isolation import enter_own_network
 
 ROOT = Path(__file__).resolve().parents[2]
 PAGES = ROOT / "docs/using"
@@ -50,4 +51,5 @@ class Examples(unittest.TestCase):
 
 
 if __name__ == "__main__":
+    enter_own_network()
     unittest.main()
