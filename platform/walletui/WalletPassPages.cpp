@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "platform/launch/NotifyName.h"
 #include "platform/passes/WalletConstants.h"
 #include "platform/passes/WalletLog.h"
 #include "platform/passes/WalletPassLibrary.h"
+#include "platform/passes/WalletStore.h"
 #include "platform/queues/Program.h"
 #include "platform/ui/AlertController.h"
 #include "platform/walletui/WalletFormats.h"
@@ -122,7 +124,13 @@ void WalletPassDetailsViewController::confirmRemoval() {
 
 WalletTransactionDetailsViewController::WalletTransactionDetailsViewController(WalletPaymentTransaction transaction,
                                                                                WalletPass pass)
-    : WalletViewController("Transaction"), transaction_(std::move(transaction)), pass_(std::move(pass)) {
+    : WalletViewController("Transaction"),
+      transaction_(std::move(transaction)),
+      pass_(std::move(pass)),
+      notifications_(WalletAppBundleIdentifier, Program::current().mainQueue),
+      changes_(NotifyName(walletTransactionsChangedName).observe(Program::current().mainQueue, [this] {
+          followTransaction();
+      })) {
     setText("titleLabel",
             formattedBalanceAdjustmentAmount(transaction_).value_or(WalletLocalizedString("TRANSACTION")));
     setText("subtitleLabel",
@@ -130,17 +138,14 @@ WalletTransactionDetailsViewController::WalletTransactionDetailsViewController(W
     setText("descriptionLabel", WalletTransactionDescription(transaction_).value_or(""));
     page.on("handleYesButton", [this] { submit(WalletPaymentTransactionAnswerYes); });
     page.on("handleNoButton", [this] { submit(WalletPaymentTransactionAnswerNo); });
-    showAnswers();
+    showRows();
+    offerAnswers();
 }
 
 // The question may also be answered in the payment's notification.
 void WalletTransactionDetailsViewController::followTransaction() {
     if (!sendingLabel_.hidden()) return;
     if (auto fresh = WalletStore().transactionWithIdentifier(transaction_.identifier)) transaction_ = *std::move(fresh);
-    showAnswers();
-}
-
-void WalletTransactionDetailsViewController::showAnswers() {
     showRows();
     offerAnswers();
 }

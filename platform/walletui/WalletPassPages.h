@@ -1,10 +1,6 @@
 #pragma once
 
-#include "platform/launch/NotifyName.h"
-#include "platform/passes/WalletConstants.h"
 #include "platform/passes/WalletPaymentService.h"
-#include "platform/passes/WalletStore.h"
-#include "platform/queues/Program.h"
 #include "platform/usernotes/UserNotificationCenter.h"
 #include "platform/walletui/WalletRows.h"
 #include "platform/walletui/WalletViewController.h"
@@ -54,7 +50,6 @@ public:
 
 private:
     void followTransaction();
-    void showAnswers();
     void showRows();
     void offerAnswers() const;
     void submit(const std::string& answer);
@@ -63,9 +58,6 @@ private:
     const WalletPass pass_;
     WalletRows rows_{page, "rows"};
     const ui::View sendingLabel_{page, "sendingLabel"};
-    UserNotificationCenter notifications_{WalletAppBundleIdentifier, Program::current().mainQueue};
-    const Subscription changes_ =
-        NotifyName(walletTransactionsChangedName).observe(Program::current().mainQueue, [this] {
-            followTransaction();
-        });
+    UserNotificationCenter notifications_;
+    const Subscription changes_;
 };
