@@ -131,6 +131,7 @@ Result<void> ArchiveCopier::archiveEntry(const Descriptor& base, ArchiveWriter& 
         if (size == 0) return archiveError("A file became shorter while it was read");
         TRY(writer.write(buffer.first(size)));
         observer_.fileProgress(path_, copied += size);
+        if (copied < entry.size) TRY(observer_.willReadOn(path_, source->file, buffer.first(size), copied));
     }
     observer_.fileFinished(path_, path_, entry.type, entry.size);
     return {};

@@ -1,9 +1,11 @@
 #include "Daemon/flicket/archive/ArchivingJob.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 
+#include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/FileHelpers.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "vuvidir/Logs.h"
@@ -16,6 +18,19 @@ std::vector<std::string> foldersAbove(const std::string& path) {
     for (std::size_t slash = path.find('/'); (slash = path.find('/', slash + 1)) != path.npos;)
         folders.push_back(path.substr(0, slash));
     return folders;
+}
+
+bool beginsWith(const Descriptor& file, std::int64_t size, const Bytes& digest) {
+    Sha256 present;
+    Bytes buffer(1 << 20);
+    for (std::int64_t place = 0; place < size;) {
+        const std::size_t wanted = std::min<std::int64_t>(buffer.size(), size - place);
+        const ssize_t found = TEMP_FAILURE_RETRY(pread(file.get(), buffer.data(), wanted, place));
+        if (found <= 0) return false;
+        present.add(ByteView(buffer).first(found));
+        place += found;
+    }
+    return present.finish() == digest;
 }
 
 }  // namespace
@@ -124,15 +139,23 @@ Result<void> ArchivingJob::writeDirectly(ArchiveFormat format) {
     return {};
 }
 
-void ArchivingJob::fileProgress(const std::string& path, std::int64_t bytes) {
-    ZipperJob::fileProgress(path, bytes);
-    waitAtEndOfHeadStart(takenOverThere_ + bytes);
+// While the question stands, people go on working. What follows must belong to what has left.
+Result<void> ArchivingJob::willReadOn(const std::string& path, const Descriptor& file, ByteView latest,
+                                      std::int64_t bytes) {
+    if (headStart_ == INT64_MAX) return {};
+    if (bytes == std::ssize(latest)) partialFile_ = Sha256();
+    partialFile_.add(latest);
+    if (!waitAtEndOfHeadStart(takenOverThere_ + bytes)) return {};
+    return beginsWith(file, bytes, partialFile_.finish()) ? Error{}
+                                                          : changedMeanwhileError(Path(path).filename().native());
 }
 
-void ArchivingJob::waitAtEndOfHeadStart(std::int64_t bytes) {
-    if (bytes < headStart_) return;
+// Answers whether this was its end.
+bool ArchivingJob::waitAtEndOfHeadStart(std::int64_t bytes) {
+    if (bytes < headStart_) return false;
     mayGoOn_.wait();
     headStart_ = INT64_MAX;
+    return true;
 }
 
 void ArchivingJob::fileFinished(const std::string& path, const std::string&, ArchiveEntry::Type, std::int64_t size) {

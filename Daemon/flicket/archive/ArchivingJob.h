@@ -4,6 +4,7 @@
 
 #include "Daemon/flicket/archive/ZipperJob.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
+#include "platform/crypto/Sha256.h"
 #include "platform/kondu/Peer.h"
 
 // Lists what the sending app may read of its items, and writes that as an archive into the stream. Whatever
@@ -23,12 +24,13 @@ public:
 
 private:
     Result<std::vector<Path>> copy() override;
-    void fileProgress(const std::string& path, std::int64_t bytes) override;
+    Result<void> willReadOn(const std::string& path, const Descriptor& file, ByteView latest,
+                            std::int64_t bytes) override;
     void fileFinished(const std::string& path, const std::string& place, ArchiveEntry::Type type,
                       std::int64_t size) override;
     void fileError(const std::string& path, const Error& error) override;
     void leaveOut(std::string_view path);
-    void waitAtEndOfHeadStart(std::int64_t bytes);
+    bool waitAtEndOfHeadStart(std::int64_t bytes);
 
     Result<void> initQuelbWithFiles();
     bool mayRead(const Path& file) const;
@@ -42,6 +44,7 @@ private:
     std::int64_t totalBytes_ = 0;
     std::int64_t takenOverThere_ = 0;  // by the entries that are finished
     std::int64_t headStart_ = kFlicketHeadStartBytes;
+    Sha256 partialFile_;   // what has left of the file that the head start ends in
     bool useZip_ = false;  // a file is too large for cpio
     std::vector<Path> topLevelFiles_;
 };

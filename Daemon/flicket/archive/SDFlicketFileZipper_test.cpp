@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "Daemon/flicket/archive/SpaceBudget.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
@@ -309,20 +311,41 @@ TEST_F(Zipper, UnacceptedTransfersShareTheAllowanceUntilAcceptedOrDropped) {
     EXPECT_FALSE(receiveAll({file("a")}, body).error);
 }
 
-TEST_F(Zipper, AnArchiveGoesOnlyALittleAheadOfTheAnswer) {
+TEST_F(Zipper, AnArchiveGoesOnlyALittleAheadOfTheAnswerAndGoesOnWithTheSameFile) {
     compressionType = "blockzip";
-    writeTree(source.path(), {{"a", ""}});
-    resize_file(source.path() / "a", 2 * kFlicketHeadStartBytes);
-    for (const bool accepts : {true, false}) {
+    const Path path = source.path() / "a";
+    const std::string changed = "a changed while it was sent.", cancelled = posixError(posix::cancelled).text;
+    const auto write = [&] { std::ofstream(path, std::ios::in) << "new"; };
+    const struct {
+        const char* name;
+        Task atOnce, meanwhile;
+        bool accepts;
+        std::string failure;
+    } cases[] = {
+        {"accepted", {}, {}, true, ""},
+        {"stopped", {}, {}, false, cancelled},
+        {"written to while its beginning leaves", write, {}, true, changed},
+        {"written to before the yes", {}, write, true, changed},
+        {"shortened", {}, [&] { resize_file(path, 1 << 20); }, true, changed},
+        {"grown", {}, [&] { std::ofstream(path, std::ios::app) << "more"; }, true, ""},
+        {"replaced", {}, [&] { remove(path), std::ofstream(path) << "new"; }, true, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::ofstream(path, std::ios::trunc).flush();
+        resize_file(path, 2 * kFlicketHeadStartBytes);
         Side& sender = send({"a"});
+        world.settle();
+        if (c.atOnce) c.atOnce();
         const Side& receiver = receive({file("a")}, sender.stream);
         world.advance(1min);
         const auto arrived = receiver.progress.get(kSFOperationBytesCopiedKey, std::int64_t{0});
         EXPECT_NEAR(arrived, kFlicketHeadStartBytes, 1 << 20);
-        daemon.run([&] { accepts ? sender.zipper->setUserAccepted() : sender.zipper->stop(); });
+        if (c.meanwhile) c.meanwhile();
+        daemon.run([&] { c.accepts ? sender.zipper->setUserAccepted() : sender.zipper->stop(); });
         world.advance(2s);
-        EXPECT_EQ(sender.error.code, accepts ? 0 : posix::cancelled);
-        EXPECT_EQ(receiver.urls.empty(), !accepts);
+        EXPECT_EQ(sender.error.text, c.failure);
+        EXPECT_EQ(receiver.urls.empty(), !c.failure.empty());
     }
 }
 

@@ -8,6 +8,7 @@ constexpr std::string_view placeOfArgument = "%@";
 
 constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"Authentication Failed", "The identity of “%@” could not be verified."},
+    {"Changed Meanwhile", "%@ changed while it was sent."},
     {"File Not Readable", "“%@” could not be read."},
     {"Invalid File", "The item cannot be sent."},
     {"No Files", "There is nothing to send."},
@@ -68,6 +69,8 @@ Error asSharingOperationError(const Error& error) {
 Error tooManyItemsError() { return failureBecause("Too Many Items", {}, posix::fileTooLarge); }
 
 Error receiverHasLeftError() { return failureBecause("Receiver Has Left", {}, posix::hostDown); }
+
+Error changedMeanwhileError(std::string_view file) { return failureBecause("Changed Meanwhile", file, posix::busy); }
 
 Error notAsAnnouncedError(std::string_view difference) {
     return failureBecause("Not As Announced", difference, posix::badMessage);

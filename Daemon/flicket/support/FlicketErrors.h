@@ -12,6 +12,7 @@ Error sharingOperationError(std::int64_t code, const Error& cause);
 Error asSharingOperationError(const Error& error);
 Error tooManyItemsError();  // an "Ask" that names all of them would be too large
 Error receiverHasLeftError();
+Error changedMeanwhileError(std::string_view file);
 Error notAsAnnouncedError(std::string_view difference);  // such as "notes is a folder"
 Error notSavedError(std::string_view file, posix::Code reason);
 Error beamingNotAllowedError();            // by management
