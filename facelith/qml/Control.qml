@@ -39,11 +39,10 @@ Item {
     Accessible.ignored: !enabled
     Accessible.onPressAction: press()
 
-    MouseArea {
+    ClickArea {
         id: area
-        anchors.fill: parent
         enabled: control.takesFinger
         cursorShape: Qt.PointingHandCursor
-        onClicked: control.press()
+        onTapped: control.press()
     }
 }

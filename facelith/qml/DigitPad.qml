@@ -41,9 +41,8 @@ Rectangle {
         Accessible.name: text
         Accessible.onPressAction: Theme.screen.act(pad.field, "submit")
 
-        MouseArea {
-            anchors.fill: parent
-            onClicked: Theme.screen.act(pad.field, "submit")
+        ClickArea {
+            onTapped: Theme.screen.act(pad.field, "submit")
         }
     }
 
@@ -93,10 +92,9 @@ Rectangle {
                     name: key.deletes ? "Backspace" : ""
                     tint: Theme.text
                 }
-                MouseArea {
+                ClickArea {
                     id: area
-                    anchors.fill: parent
-                    onClicked: key.press()
+                    onTapped: key.press()
                 }
             }
         }

@@ -14,9 +14,8 @@ Item {
         color: "black"
         opacity: Theme.dimming
 
-        MouseArea {
-            anchors.fill: parent
-            onClicked: Theme.screen.act((pieces.itemAt(0) as PageBody).page, "tapBeside")
+        ClickArea {
+            onTapped: Theme.screen.act((pieces.itemAt(0) as PageBody).page, "tapBeside")
         }
     }
 

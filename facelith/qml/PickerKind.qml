@@ -75,9 +75,8 @@ Kind {
                 name: row.chosen ? "Tick" : ""
                 tint: Theme.accent
             }
-            MouseArea {
-                anchors.fill: parent
-                onClicked: kind.choose(row.index)
+            ClickArea {
+                onTapped: kind.choose(row.index)
             }
         }
     }

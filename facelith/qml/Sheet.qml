@@ -15,8 +15,7 @@ Item {
     readonly property bool isFull: style === "full"
     readonly property bool isAtBottom: isCard && !Theme.look.tablet
     readonly property bool slides: (isAtBottom || isPill) && !p.dissolves && !Theme.look.lessMotion
-    // The pages of the home process do not say how they come.
-    property real entrance: Theme.screen.still || p.presence !== undefined ? 1 : 0
+    property real entrance: 1
     readonly property real presence: (p.presence ?? 1) * entrance
     readonly property real room: height - keyboardHeight
     readonly property real pillBottom: isPill ? panel.y + panel.height : 0
@@ -33,8 +32,11 @@ Item {
     anchors.fill: parent
     visible: !p.hidden
 
-    NumberAnimation on entrance {
+    NumberAnimation {
+        target: sheet
+        property: "entrance"
         running: !Theme.screen.still
+        from: sheet.p.presence !== undefined ? 1 : 0 // the pages of the home process do not say how they come
         to: 1
         duration: Theme.quickMilliseconds
     }
@@ -49,9 +51,8 @@ Item {
             return sheet.presence * (sheet.isFull ? 0 : sheet.style === "alert" ? Theme.alertDimming : Theme.dimming);
         }
 
-        MouseArea {
-            anchors.fill: parent
-            onClicked: if (sheet.page.reachable) Theme.screen.act(sheet.page, "tapBeside")
+        ClickArea {
+            onTapped: if (sheet.page.reachable) Theme.screen.act(sheet.page, "tapBeside")
         }
     }
 

@@ -17,7 +17,8 @@ from device import BIN_DIR, Device, wait_for
 from window import ScreenReader, Window
 
 ROOT = Path(__file__).resolve().parents[2]
-PROGRAMS = ["com.velmar.device", "com.velmar.plinthos", "com.velmar.facelith", "com.velmar.specimen", "com.velmar.notewaved"]
+PROGRAMS = ["com.velmar.device", "com.velmar.plinthos", "com.velmar.facelith", "com.velmar.specimen", "com.velmar.notewaved",
+            "com.velmar.wardend", "com.velmar.Ticketra"]
 FIRST_BUTTON = 200, 763
 
 
@@ -83,6 +84,45 @@ class WindowTest(ScreenTest):
         self.phone.wait_for_log("Dismissing with reason 4")
         wait_for(lambda: not self.phone.process("com.velmar.facelith"), "the end of the renderer")
         self.assertFalse(self.find_window())
+
+    def thumbnail(self, *source):
+        return subprocess.run(["ffmpeg", "-v", "error", *source, "-frames:v", "1", "-vf", "scale=50:102:flags=area,format=gray",
+                               "-f", "rawvideo", "-"], capture_output=True, check=True).stdout
+
+    def window_is_as_pictured(self):
+        self.phone.tool("ui", "picture", picture := self.phone.scratch / "picture.png")
+        window = self.thumbnail("-f", "x11grab", "-draw_mouse", "0", "-video_size", "400x820",
+                                "-i", self.phone.environment["DISPLAY"])
+        return max(abs(a - b) for a, b in zip(window, self.thumbnail("-i", picture), strict=True)) < 32
+
+    def test_the_pages_of_an_app_take_turns_in_the_window(self):
+        self.start_device(DISPLAY=self.start_display())
+        self.phone.tool("wallet", "add-card", "Everyday")
+        self.phone.tool("open", "com.velmar.Ticketra")
+        self.focus_window()
+        everyday, all_passes = (200, 368), (200, 571)
+        for page, button in ("Start", everyday), ("Pass", all_passes), ("Start", everyday):
+            self.wait_until_shown(f"page {page}")
+            wait_for(self.window_is_as_pictured, f"the page {page} in the window")
+            self.xdotool("mousemove", "--window", self.window, *button, "click", 1)
+
+    def test_a_double_click_presses_nothing_that_has_just_come_up(self):
+        self.start_device(DISPLAY=self.start_display())
+        self.phone.tool("wallet", "add-card", "Everyday")
+        for amount in 1, 2:
+            self.phone.tool("wallet", "pay", "Everyday", amount, "--merchant", "Shop")
+        self.focus_window()
+        self.catch_up()
+        cross = 361, 76
+        self.xdotool("mousemove", "--window", self.window, *cross, "click", "--repeat", 2, "--delay", 300, 1, "sleep", 1)
+        self.assertRegex(self.phone.tool("ui", "notifications"), r"^1 .* 1\.00 USD at Shop .*$")
+
+        self.show_card()
+        self.phone.tool("ui", "tap", "Begin")
+        self.wait_until_shown("page Code")
+        self.catch_up()
+        self.xdotool("mousemove", "--window", self.window, 200, 790, "click", "--repeat", 3, "--delay", 100, 1)
+        wait_for(lambda: '"000"' in self.phone.tool("ui", "look", "--json"), "the digits")
 
     def test_what_was_typed_for_one_field_does_not_go_to_the_next(self):
         self.start_device(DISPLAY=self.start_display())
