@@ -7,6 +7,7 @@
 #include "Daemon/flicket/receiver/ReceiverRows.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/Preferences.h"
+#include "Daemon/status/Providers.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/TestMonitor.h"
 #include "platform/accounts/AccountServerBag.h"
@@ -91,6 +92,29 @@ TEST_F(BeamReceive, SaysAtItsStartWhatHidesTheDevice) {
     beamReceive();
     EXPECT_EQ(output(),
               "Only devices on this computer can see this one until there is a network. Press Ctrl-C to end.\n");
+}
+
+TEST_F(BeamReceive, GoesOnWhereTheDeviceMayYetBeSeen) {
+    struct Hotspot : HotspotProvider {
+        bool hotspotInUse() override { return inUse; }
+        void disableTethering() override {}
+        bool inUse = true;
+    };
+    const auto hotspot = std::make_shared<Hotspot>();
+    phone.publishInEachProgram<HotspotProvider>(hotspot);
+    beamReceive();
+    world.advance(5s);
+    EXPECT_EQ(output(), "Nobody nearby can see this device until its hotspot is off. Press Ctrl-C to end.\n");
+    phone.setFact(facts::receivingAllowed, false);
+    hotspot->inUse = false;
+    beamReceive();
+    world.advance(5s);
+    EXPECT_EQ(output(),
+              "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. "
+              "`device account show` tells about the account. Press Ctrl-C to end.\n");
+    phone.setFact(facts::receivingAllowed, true);
+    world.advance(5s);
+    EXPECT_EQ(output(), "This device can be seen again.\n");
 }
 
 TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {

@@ -58,12 +58,14 @@ private:
 
     void letTransfersIn(const std::string& name, const Error& obstacle) {
         const std::string who = options_.mode == kSFOperationDiscoverableModeEveryone ? "Devices" : "Your contacts";
-        std::string state = who + " nearby can see this one as \"" + name + "\"";
-        if (obstacle.is(posix::domain, posix::networkDown))
-            state = "Only devices on this computer can see this one until " + obstacle.text;
+        std::string state = who + " nearby can see this one as \"" + name + "\".";
+        if (obstacle && !obstacle.is(posix::domain, posix::networkDown))
+            state = "Nobody nearby can see this device until " + obstacle.text + ".";
+        else if (!mode_->isInEffect())
+            state = mode_->whoSees();
         else if (obstacle)
-            state = "Nobody nearby can see this device until " + obstacle.text;
-        Terminal::current()->print(state + ". Press Ctrl-C to end.");
+            state = "Only devices on this computer can see this one until " + obstacle.text + ".";
+        Terminal::current()->print(state + " Press Ctrl-C to end.");
         transfers_.emplace(options_.accept, [this] {
             end(posixError(posix::inputOutput, "there is no input to answer from; --yes accepts without asking"));
         });

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr Duration changeLimit = 10s, reconnectDelay = 1s, settlingTime = 3s;
+constexpr Duration reconnectDelay = 1s, settlingTime = 3s;
 
 Error refusal(std::string text) { return posixError(posix::notPermitted, std::move(text)); }
 
@@ -14,10 +14,9 @@ Error refusal(std::string text) { return posixError(posix::notPermitted, std::mo
 TemporaryMode::TemporaryMode(std::string_view mode, std::function<void(Error)> done,
                              std::function<void(std::string)> changed)
     : wanted_(mode),
-      told_(mode),
       done_(std::move(done)),
       changed_(std::move(changed)),
-      limit_(SFMainQueue(), [this] { answer(whyNotInEffect()); }),
+      limit_(SFMainQueue(), [this] { answer(whyItWillNotBe()); }),
       retry_(SFMainQueue(), [this] { connect(); }),
       change_(SFMainQueue(), [this] { sayWhoSees(); }) {
     limit_.arm(daemonLimit);
@@ -43,32 +42,33 @@ void TemporaryMode::heard(SFOperationEvent event, const Dictionary& results) {
         if (before != *mode) change_.arm(settlingTime);
         return;
     }
-    if (before.empty()) limit_.arm(changeLimit);
+    if (before.empty()) limit_.arm(settlingTime);
     if (*mode == wanted_) return answer({});
     if (*mode == kSFOperationDiscoverableModeDisabled) answer(refusal("beaming is not allowed on this device"));
 }
 
-Error TemporaryMode::whyNotInEffect() const {
+Error TemporaryMode::whyItWillNotBe() const {
     if (inEffect_.empty()) return posixError(posix::timedOut, "conveyd does not answer");
-    if (wanted_ == kSFOperationDiscoverableModeContactsOnly)
-        return refusal("this device cannot be shown to contacts only; " + cli::toType("device account show") +
-                       " may tell why");
     if (inEffect_ == kSFOperationDiscoverableModeContactsOnly)
         return refusal("this device stays shown to contacts only; is \"beam receive --from-contacts\" running?");
-    return refusal("this device cannot be shown to others; its radios, its hotspot or its management forbid it");
+    return {};
+}
+
+std::string TemporaryMode::whoSees() const {
+    if (isInEffect()) return "This device can be seen again.";
+    if (inEffect_ == kSFOperationDiscoverableModeContactsOnly) return "Only your contacts can see this device now.";
+    return "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. " +
+           cli::toType("device account show") + " tells about the account.";
 }
 
 void TemporaryMode::sayWhoSees() {
-    if (std::exchange(told_, inEffect_) == inEffect_) return;
-    changed_(
-        inEffect_ == wanted_ ? "This device can be seen again."
-        : inEffect_ == kSFOperationDiscoverableModeContactsOnly
-            ? "Only your contacts can see this device now."
-            : "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. " +
-                  cli::toType("device account show") + " tells about the account.");
+    if (std::exchange(told_, inEffect_) != inEffect_) changed_(whoSees());
 }
 
 void TemporaryMode::answer(const Error& error) {
     limit_.cancel();
-    if (const auto done = std::exchange(done_, nullptr)) done(error);
+    const auto done = std::exchange(done_, nullptr);
+    if (!done) return;
+    told_ = inEffect_;
+    done(error);
 }

@@ -65,7 +65,9 @@ void SDFlicketController::setDiscoverableMode(const std::string& mode) {
 }
 
 void SDFlicketController::holdDiscoverableMode(const std::string& mode) {
-    heldMode_ = showsDevice(mode) && prepareForMode(mode) ? monitor_->holdDiscoverableMode(mode) : Subscription();
+    if (!showsDevice(mode)) return heldMode_.cancel();
+    prepareForMode(mode);  // what stands in the way may pass
+    heldMode_ = monitor_->holdDiscoverableMode(mode);
 }
 
 // Answers false when something stands in the way, of which the user is told.

@@ -6,10 +6,11 @@
 
 namespace {
 
-// What must change before all others can see this device, though its mode allows it; nothing when they can. Without a
+// What must change before all others can see this device, though it is to be shown; nothing when they can. Without a
 // network those on the same computer can: POSIX 50.
 Error hiddenUntil(const SDStatusMonitor& monitor) {
     const auto nobodyUntil = [](const std::string& change) { return posixError(posix::hostUnreachable, change); };
+    if (monitor.wirelessAccessPoint()) return nobodyUntil("its hotspot is off");
     if (!monitor.screenOn()) return nobodyUntil("its screen is on");
     if (!monitor.deviceWasUnlockedOnce()) return nobodyUntil("it has been unlocked");
     const Error& failure = Program::current().shared<PublicationFailure>()->error;
