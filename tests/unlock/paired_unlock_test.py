@@ -10,6 +10,7 @@ from device import hold, wait_for
 from unlocking import CONVEYD, ON, TOPIC, Pair, change_lock, escrow_records, fields, key_file, set_passcode, unlock
 
 OFF = "Unlocking is off.\n"
+NO_PHONE = "No phone is paired, or it has another active watch. `device pair activate` on the phone chooses. (104)\n"
 SECRET_ITEM = ["--account", "com.velmar.conveyd.unlock"]
 
 
@@ -70,7 +71,7 @@ class PairedUnlock(unittest.TestCase):
         without = "This watch has no passcode. `device passcode` sets one. (112)\n" + OFF
         self.assertEqual(unlock(self.watch, "enable", typed=""), (1, without))
         set_passcode(self.watch, passcode)
-        self.assertEqual(unlock(self.watch, "enable", typed="x"), (1, "No phone is paired. (104)\n" + OFF))
+        self.assertEqual(unlock(self.watch, "enable", typed="x"), (1, NO_PHONE + OFF))
         self.assertIn("belongs on a watch", unlock(self.phone, "enable")[1])
         self.pair.pair()
         self.assertEqual(list(self.take(107)), [108, 1008, 107])

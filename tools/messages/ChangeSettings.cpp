@@ -28,9 +28,10 @@ Result<Task> parseKeepMessages(Arguments arguments) {
     const std::int64_t days = parseNumber<std::int64_t>(word).value_or(0);
     if (days < 1 && word != "forever") return cli::misuse("keep takes a number of days above 0, or forever");
     const std::string outcome =
-        days == 0 ? "Messages are kept forever."
-                  : formatText("Messages are kept for %lld day%s; older ones are deleted from this device.", days,
-                               days == 1 ? "" : "s");
+        days == 0
+            ? "Messages are kept forever."
+            : formatText("Messages are kept for %lld day%s; older ones are deleted from this device within two days.",
+                         days, days == 1 ? "" : "s");
     return changingSetting(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, days == 0 ? Value() : Value(days),
                            outcome, keepMessagesChangedName);
 }

@@ -94,7 +94,8 @@ Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dict
     if (std::ranges::none_of(chats, isAnother)) return chats;
     std::vector<std::string> choice;
     for (const IMDChat& chat : chats)
-        choice.push_back(formatText("%s (with %s)", chat.guid, join(chat.participants, ", ")));
+        choice.push_back(
+            formatText("%s (with %s%s)", chat.guid, join(chat.participants, ", "), chat.hasLeft() ? ", left" : ""));
     return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, join(choice, "; ")));
 }
 

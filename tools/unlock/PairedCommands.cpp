@@ -22,7 +22,8 @@ std::string wordsOnWatch(const Error& error) {
     switch (error.code) {
         case kSFUnlockErrorLocked: return "Unlock the phone first.";
         case kSFUnlockErrorNoPasscode: return "The phone has no passcode.";
-        case kSFUnlockErrorBadDevice: return "No phone is paired.";
+        case kSFUnlockErrorBadDevice:
+            return "No phone is paired, or it has another active watch. `device pair activate` on the phone chooses.";
         case kSFUnlockErrorSendFailed:
         case kSFUnlockErrorNoResponse: return "The phone did not answer.";
         case kSFUnlockErrorInvalidParameters: return "No passcode was given.";
