@@ -131,6 +131,10 @@ class Conversations(unittest.TestCase):
         }.items():
             self.assertEqual(ann.run("messages", *command.split(), check=False).stderr, why + "\n")
         self.assertEqual(carl.run("messages", "add", "Lunch", ANN, check=False).stderr, "You have left Lunch.\n")
+        self.send(carl, f"{ANN},{BOB}", "without Lunch")
+        choice = carl.run("messages", "read", f"{ANN},{BOB}", check=False).stderr
+        self.assertRegex(choice, rf"{guid} \(with [^)]*, left\)")
+        self.assertEqual(choice.count(", left)"), 1)
 
         # A member without an account is left out.
         sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
