@@ -104,7 +104,9 @@ TEST_F(BeamReceive, GoesOnWhereTheDeviceMayYetBeSeen) {
     phone.publishInEachProgram<HotspotProvider>(hotspot);
     beamReceive();
     world.advance(5s);
-    EXPECT_EQ(output(), "Nobody nearby can see this device until its hotspot is off. Press Ctrl-C to end.\n");
+    EXPECT_EQ(output(),
+              "Nobody nearby can see this device until its hotspot is off; its screen asks about that. "
+              "Press Ctrl-C to end.\n");
     phone.setFact(facts::receivingAllowed, false);
     hotspot->inUse = false;
     beamReceive();

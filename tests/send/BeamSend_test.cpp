@@ -325,6 +325,16 @@ TEST_F(BeamSend, AFileThatWentMissingMeanwhileIsNoSuccess) {
                   "Sofa may have only a part of trip, which changed while it was sent.\n");
 }
 
+TEST_F(BeamSend, AFileThatIsMovedAwayOnceItHasLeftHasArrived) {
+    addScripted("Pad", pipeliningFlags);
+    scripted.back().answers["/Ask"].held = true;
+    beamSend({file, "--to", "Pad"});
+    world.advance(5s);
+    std::filesystem::remove(files / "a.txt");
+    answer(scripted.back(), "/Ask");
+    EXPECT_TRUE(outputWithin(5s).ends_with("Done. Pad has a.txt (7 bytes in 1 second).\n"));
+}
+
 TEST_F(BeamSend, WhatTheDaemonLeftOutIsNamedThoughItIsBack) {
     sofa.answers["/Ask"].held = true;
     Arguments arguments{file, "--to", "Sofa"};

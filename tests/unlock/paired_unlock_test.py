@@ -10,7 +10,7 @@ from device import hold, wait_for
 from unlocking import CONVEYD, ON, TOPIC, Pair, change_lock, escrow_records, fields, key_file, set_passcode, unlock
 
 OFF = "Unlocking is off.\n"
-NO_PHONE = "No phone is paired, or it has another active watch. `device pair activate` on the phone chooses. (104)\n"
+NO_PHONE = "No phone is paired, or it has another active watch, which `device pair activate WATCH` changes there. (104)\n"
 SECRET_ITEM = ["--account", "com.velmar.conveyd.unlock"]
 
 

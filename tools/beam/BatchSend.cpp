@@ -111,9 +111,9 @@ void BatchSend::finish(const SFLeftOutItems& leftOut) {
         return end(formatText("%s has only a part of %s. %s could not be read: %s", receiver_, batch_.text(),
                               countText(leftOut.count, "item"), namesText(leftOut)),
                    Arrived::part);
-    // What became less before the daemon read it is missed by nobody else.
+    // What became less before the daemon read it is missed by nobody else. What was moved away since has arrived.
     const auto present = batch_.survey();
-    if (!present || present->entries < contents_.entries || present->bytes < contents_.bytes)
+    if (present && (present->entries < contents_.entries || present->bytes < contents_.bytes))
         return end(
             formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()),
             Arrived::part);

@@ -23,7 +23,8 @@ std::string wordsOnWatch(const Error& error) {
         case kSFUnlockErrorLocked: return "Unlock the phone first.";
         case kSFUnlockErrorNoPasscode: return "The phone has no passcode.";
         case kSFUnlockErrorBadDevice:
-            return "No phone is paired, or it has another active watch. `device pair activate` on the phone chooses.";
+            return "No phone is paired, or it has another active watch, which `device pair activate WATCH` changes "
+                   "there.";
         case kSFUnlockErrorSendFailed:
         case kSFUnlockErrorNoResponse: return "The phone did not answer.";
         case kSFUnlockErrorInvalidParameters: return "No passcode was given.";

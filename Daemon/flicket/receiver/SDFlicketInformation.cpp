@@ -10,7 +10,7 @@ namespace {
 // network those on the same computer can: POSIX 50.
 Error hiddenUntil(const SDStatusMonitor& monitor) {
     const auto nobodyUntil = [](const std::string& change) { return posixError(posix::hostUnreachable, change); };
-    if (monitor.wirelessAccessPoint()) return nobodyUntil("its hotspot is off");
+    if (monitor.wirelessAccessPoint()) return nobodyUntil("its hotspot is off; its screen asks about that");
     if (!monitor.screenOn()) return nobodyUntil("its screen is on");
     if (!monitor.deviceWasUnlockedOnce()) return nobodyUntil("it has been unlocked");
     const Error& failure = Program::current().shared<PublicationFailure>()->error;
