@@ -5,7 +5,7 @@ import QtQuick
 QtObject {
     readonly property var screen: screenModel
     readonly property var look: screen.look
-    property Item clicked // by the last click
+    property Item clicked // where the last click was
     readonly property bool dark: look.dark
     readonly property bool turned: look.width > look.height
     readonly property bool compact: !look.tablet && (turned || look.width < 375)

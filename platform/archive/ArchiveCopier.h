@@ -23,8 +23,7 @@ struct ArchiveObserver {
     virtual void fatalError(const Error& error) = 0;
     virtual void fatalFileError(const std::string& path, const Error& error) = 0;
 
-    // Asked before an archive takes more of a file: these bytes have just left, and so many in all. An error ends the
-    // copy.
+    // Asked before more of a file is archived: these bytes have just left, and so many in all. An error ends the copy.
     virtual Result<void> willReadOn(const std::string& /*path*/, const Descriptor& /*file*/, ByteView /*latest*/,
                                     std::int64_t /*bytes*/) {
         return {};

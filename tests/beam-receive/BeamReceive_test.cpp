@@ -102,16 +102,17 @@ TEST_F(BeamReceive, GoesOnWhereTheDeviceMayYetBeSeen) {
     };
     const auto hotspot = std::make_shared<Hotspot>();
     phone.publishInEachProgram<HotspotProvider>(hotspot);
-    beamReceive();
-    world.advance(5s);
-    EXPECT_EQ(output(),
+    const auto saidAtTheStart = [&] {
+        beamReceive();
+        world.advance(5s);
+        return output();
+    };
+    EXPECT_EQ(saidAtTheStart(),
               "Nobody nearby can see this device until its hotspot is off; its screen asks about that. "
               "Press Ctrl-C to end.\n");
     phone.setFact(facts::receivingAllowed, false);
     hotspot->inUse = false;
-    beamReceive();
-    world.advance(5s);
-    EXPECT_EQ(output(),
+    EXPECT_EQ(saidAtTheStart(),
               "Nobody can see this device now: its radios, its hotspot, its management or its account forbid it. "
               "`device account show` tells about the account. Press Ctrl-C to end.\n");
     phone.setFact(facts::receivingAllowed, true);
