@@ -33,7 +33,7 @@ class Conversion(Beamers):
         picture = "ffmpeg", "-f", "lavfi", "-i", "testsrc=s=64x64:d=1"
         tool(*picture, "-frames:v", 1, made / "a.png")
         tool(*picture, "-f", "lavfi", "-i", "sine=d=1", "-c:v", "libx265", "-pix_fmt", "yuv420p",
-             "-metadata", f"creation_time={FILMED}", made / "a.mov")
+             "-metadata", f"creation_time={FILMED}Z", made / "a.mov")
         tool(*picture, "-frames:v", 1, made / "a.jpg")
         jpeg = (made / "a.jpg").read_bytes()
         (made / "a.jpg").write_bytes(jpeg[:2] + b"\xff\xe1" + (len(TO_BE_TURNED) + 2).to_bytes(2, "big") + TO_BE_TURNED + jpeg[2:])
