@@ -208,7 +208,8 @@ class DiscOwner(http.server.BaseHTTPRequestHandler):
 
 
 class DiscServer(http.server.ThreadingHTTPServer):
-    address_family = socket.AF_INET6  # and IPv4: on a busy machine only one of the addresses may be known in time
+    # IPv4 and IPv6, where there is both: on a busy machine only one of the addresses may be known in time.
+    address_family = socket.AF_INET6 if socket.has_dualstack_ipv6() else socket.AF_INET
 
 
 class Discs(BrowsingTest):
@@ -217,7 +218,7 @@ class Discs(BrowsingTest):
 
     def setUp(self):
         super().setUp()
-        self.owner = self.enterContext(DiscServer(("::", 0), DiscOwner))
+        self.owner = self.enterContext(DiscServer(("", 0), DiscOwner))
         threading.Thread(target=self.owner.serve_forever).start()
         self.addCleanup(self.owner.shutdown)
 

@@ -131,7 +131,7 @@ class OneHostName(BeamingTest):
 
 class OneMachine(BeamingTest):
     def test_with_the_usual_port_taken(self):
-        self.enterContext(socket.create_server(("", 8770), family=socket.AF_INET6, dualstack_ipv6=True))
+        self.enterContext(socket.create_server(("", 8770)))
         desk, sofa, shed = map(self.start_device, ["Desk", "Sofa", "Shed"])
         receiver, bystander = start_receiving(sofa, "--yes"), start_receiving(shed, "--yes")
         items = [mixed_folder(desk), random_file(desk, "trip.mp4", MIB), random_file(desk, "empty.txt", 0),

@@ -1,6 +1,7 @@
 """Two machines with a cable between them, and people who beam. Needs `enter_own_network()` first."""
 
 import os
+import socket
 import subprocess
 import unittest
 
@@ -27,17 +28,15 @@ class Machine:
         self._holder.communicate()
 
     def run(self, line):
-        environment = {
-    **os.environ, "PATH" : os.environ["PATH"] + ":/usr/sbin:/sbin"}
+        environment = {**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin:/sbin"}
         return subprocess.run([*self.prefix, *line.split()], check=True, stdout=subprocess.PIPE, text=True,
                               env=environment).stdout
 
     def plug_in(self, interface, address):
         """With that IPv4 address and no other; for None, with its link-local IPv6 address alone."""
-        name, value = ("disable_ipv6", "1") if address else ("accept_dad", "0")
-        subprocess.run([*self.prefix, "tee", f"/proc/sys/net/ipv6/conf/{interface}/{name}"], input=value,
-                       text=True, check=True, stdout=subprocess.DEVNULL)
         if address:
+            if socket.has_dualstack_ipv6():
+                self.run(f"ip link set {interface} addrgenmode none")
             self.run(f"ip address add {address}/24 dev {interface}")
         self.run(f"ip link set {interface} up")
 
@@ -58,6 +57,8 @@ class Machine:
 
 class BeamingTest(unittest.TestCase):
     def connect_machines(self, interface="eth0", addresses=("10.0.0.1", "10.0.0.2"), **options):
+        if None in addresses and not socket.has_dualstack_ipv6():
+            self.skipTest("this machine has no IPv6")
         machines = Machine(interface, **options), Machine(interface, **options)
         for machine in machines:
             self.addCleanup(machine.close)
