@@ -13,7 +13,7 @@ list(APPEND flags -DGTEST_HAS_PTHREAD=1 -x c++-header)
 set(source ${CMAKE_CURRENT_LIST_DIR}/Precompiled.h)
 execute_process(COMMAND ${CMAKE_CXX_COMPILER} ${flags} -E -dD - INPUT_FILE ${source} OUTPUT_VARIABLE text
                 COMMAND_ERROR_IS_FATAL ANY)
-string(SHA1 key "${flags} ${text}")
+string(SHA1 key "${folder} ${flags} ${text}")  # the result names its folder, which may come to lie elsewhere
 set(header ${folder}/precompiled/${key}.h)
 set(precompiled ${header}.pch)
 
