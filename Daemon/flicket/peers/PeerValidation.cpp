@@ -2,6 +2,7 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/metrics/Metrics.h"
+#include "platform/queues/AskWorker.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Logs.h"
@@ -152,27 +153,12 @@ std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordDa
 
 Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string realName,
                        std::function<void(const JudgedPeer&)> judged) {
-    struct Peer {
-        Bytes record;
-        CertificateChain trust;
-        std::string realName;
-    };
-    // Held weakly, so that those which nobody waits for any more take no time.
-    const auto held = std::make_shared<const Peer>(Peer{std::move(recordData), std::move(trust), std::move(realName)});
-    Program& program = Program::current();
-    program.shared<RecordsQueue>()->queue->async([waiting = std::weak_ptr(held), judged = std::move(judged),
-                                                  queue = program.mainQueue] {
-        const auto peer = waiting.lock();
-        if (!peer) return;
+    auto judge = [recordData = std::move(recordData), trust = std::move(trust), realName = std::move(realName)] {
         SFNode node;
-        node.realName = peer->realName;
+        node.realName = realName;
         const bool isContact =
-            validateRecordAndCacheInfoForPerson(peer->record, peer->trust, &node, IdentityLookup::skipped).has_value();
-        queue->async(
-            [waiting, judged,
-             found = JudgedPeer{!peer->trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash}] {
-                if (!waiting.expired()) judged(found);
-            });
-    });
-    return Subscription([held] {});
+            validateRecordAndCacheInfoForPerson(recordData, trust, &node, IdentityLookup::skipped).has_value();
+        return JudgedPeer{!trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash};
+    };
+    return askWorker(*Program::current().shared<RecordsQueue>()->queue, std::move(judge), std::move(judged));
 }

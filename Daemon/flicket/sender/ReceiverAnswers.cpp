@@ -2,6 +2,7 @@
 
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
+#include "platform/queues/AskWorker.h"
 #include "platform/queues/Program.h"
 #include "platform/values/PropertyList.h"
 #include "vuvidir/Logs.h"
@@ -49,18 +50,10 @@ Result<Dictionary> parseDiscoverReply(const Bytes& body) {
                 {kSFOperationReceiverModelNameKey, kSFOperationReceiverComputerNameKey});
 }
 
-// The queue holds the body weakly, so that those which nobody waits for any more take neither memory nor time.
 Subscription unfold(Bytes body, Result<Dictionary> (*parse)(const Bytes&), AnswerUnfolded done) {
-    const auto held = std::make_shared<const Bytes>(std::move(body));
-    Program::current().shared<AnswersQueue>()->queue->async(
-        [waiting = std::weak_ptr(held), parse, done = std::move(done), queue = Queue::current()->shared_from_this()] {
-            const auto body = waiting.lock();
-            if (!body) return;
-            queue->async([waiting, done, answer = parse(*body)] {
-                if (!waiting.expired()) done(answer);
-            });
-        });
-    return Subscription([held] {});
+    return askWorker(
+        *Program::current().shared<AnswersQueue>()->queue, [body = std::move(body), parse] { return parse(body); },
+        std::move(done));
 }
 
 }  // namespace
