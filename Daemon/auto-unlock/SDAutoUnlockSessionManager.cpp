@@ -48,6 +48,11 @@ void SDAutoUnlockSessionManager::onQueue(std::function<void(Parts&)> task) {
 
 // The requests of clients
 
+// In its turn, since whoever asks for something must not hear how an earlier request has ended.
+void SDAutoUnlockSessionManager::addObserver(const std::shared_ptr<Observer>& observer) {
+    onQueue([this, observer](Parts&) { observers_.add(observer); });
+}
+
 void SDAutoUnlockSessionManager::repairCloudPairing() {
     onQueue([](Parts& parts) {
         auto_unlock_log.notice("Repair cloud pairing if necessary");
@@ -61,12 +66,14 @@ void SDAutoUnlockSessionManager::eligibleDevicesRequestFromBundleID(std::string 
 }
 
 void SDAutoUnlockSessionManager::enableAutoUnlockWithDevice(SFAutoUnlockDevice device, SecureBytes passcode) {
-    if (SDAutoUnlockDisallowedDueToManagement()) {
-        auto_unlock_log.notice("Unable to enable Auto Unlock due to profile");
-        return observers_.notifyObserverOfFailedToEnableDevice(device, forbiddenByManagement());
-    }
-    auto_unlock_log.notice("Enabling device %@, id %@", device, device.uniqueID);
-    onQueue([=](Parts& parts) { parts.lockPairings.onqueue_createPairingLockSessionWithDevice(device, passcode); });
+    onQueue([=, this](Parts& parts) {
+        if (SDAutoUnlockDisallowedDueToManagement()) {
+            auto_unlock_log.notice("Unable to enable Auto Unlock due to profile");
+            return observers_.notifyObserverOfFailedToEnableDevice(device, forbiddenByManagement());
+        }
+        auto_unlock_log.notice("Enabling device %@, id %@", device, device.uniqueID);
+        parts.lockPairings.onqueue_createPairingLockSessionWithDevice(device, passcode);
+    });
 }
 
 void SDAutoUnlockSessionManager::cancelEnablingAutoUnlockForDevice(SFAutoUnlockDevice device) {

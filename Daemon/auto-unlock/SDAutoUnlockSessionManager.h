@@ -28,7 +28,7 @@ public:
     void onQueue(std::function<void(Parts&)> task);
 
     // The requests of clients
-    void addObserver(const std::shared_ptr<Observer>& observer) override { observers_.add(observer); }
+    void addObserver(const std::shared_ptr<Observer>& observer) override;
     void removeObserver(const std::shared_ptr<Observer>& observer) override { observers_.remove(observer); }
     void repairCloudPairing() override;
     void eligibleDevicesRequestFromBundleID(std::string bundleID, SFUnlockProtocol::DevicesReply reply) override;

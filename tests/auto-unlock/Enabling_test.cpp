@@ -5,6 +5,7 @@
 #include "Daemon/metrics/AutoUnlockRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
 #include "platform/keystore/DeviceLock.h"
+#include "platform/queues/Semaphore.h"
 #include "platform/sensors/WearerFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/ComputerFacts.h"
@@ -133,12 +134,7 @@ TEST_F(Enabling, IsRefusedByTheComputerWithoutAskingTheWatch) {
 
     desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", false);
     EXPECT_THAT(eligibleDevices("com.velmar.unlock"), IsEmpty());
-    const std::size_t toldBefore = heard->enablings.size();
-    withManager(desk, [&](auto& manager) {
-        manager.enableAutoUnlockWithDevice({.uniqueID = idOf(watch)}, secureCopy(asBytes(passcode)));
-        EXPECT_EQ(heard->enablings.size(), toldBefore + 1) << "before the call returns";
-    });
-    EXPECT_EQ(endOfEnabling().error.code, 111);
+    EXPECT_EQ(enable(watch).error.code, 111);
 }
 
 TEST_F(Enabling, CanBeUndoneForAWatchThatIsNotListed) {
@@ -275,6 +271,28 @@ TEST_F(Enabling, EndsOnceWhenCancelledOrUnanswered) {
     restartConveyd(watch);
     EXPECT_EQ(enable(watch).error.code, autoUnlockCode::noSetupResponse);
     EXPECT_EQ(setupRecords().size(), 3u);
+}
+
+TEST_F(Enabling, TellsWhoeverBeginsAnewNothingOfAnEarlierEnd) {
+    cut(watch);
+    beginEnabling(watch);
+    // The end is there, but has to wait its turn.
+    const auto holdUp = [](Parts&) { Semaphore().wait(1s); };
+    withManager(desk, [&](auto& manager) {
+        manager.cancelEnablingAllDevices();
+        manager.onQueue([&](Parts&) { manager.onQueue(holdUp); });
+    });
+    world.settle();
+    const auto second = std::make_shared<HeardByObserver>();
+    withManager(desk, [&](auto& manager) {
+        manager.addObserver(second);
+        manager.enableAutoUnlockWithDevice({.uniqueID = idOf(watch)}, secureCopy(asBytes(passcode)));
+    });
+    joinAll();
+    world.advance(1min);
+    ASSERT_EQ(second->enablings.size(), 1u);
+    EXPECT_EQ(second->enablings.front().error, Error());
+    EXPECT_TRUE(saysOn(watch));
 }
 
 TEST_F(Enabling, TakesOneAnswerOfEachKindAndOnlyFromItsPeer) {
