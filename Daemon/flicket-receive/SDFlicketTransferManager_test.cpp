@@ -188,14 +188,18 @@ TEST_F(TransferManager, OnlyVisibleFoldersOfAnEarlierRunAreDeleted) {
     EXPECT_EQ(filesIn(downloads), (Texts{"com.velmar.Flicket/.hidden/b", "com.velmar.Flicket/plain", "mine/c"}));
 }
 
-TEST_F(TransferManager, WhatWasDiscardedIsNotSavedAtTheNextStart) {
+TEST_F(TransferManager, WhatWasDiscardedIsNotSavedAtTheNextStartAndItsNameIsFreeAtOnce) {
     start();
-    const Path folder = ask({"a.txt"}).folder;
+    const Path folder = ask({"a.txt"}).folder, again = folder / "Files/again.txt";
     daemon->run([&] {
         *markAcceptedAndWhole(folder / "Files");
         discardTransferFolder(folder);
         EXPECT_FALSE(isAcceptedAndWhole(Path(folder.native() + ".discarded") / "Files")) << "all else may come later";
+        EXPECT_TRUE(makeReceiveFolder(folder.filename()));
+        put(again);
     });
+    world.settle();
+    EXPECT_TRUE(exists(again));
 }
 
 TEST_F(TransferManager, AnotherDeviceWithTheSameDownloadsClearsAwayOnlyWhatNobodyHolds) {

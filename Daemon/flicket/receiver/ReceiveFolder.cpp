@@ -28,6 +28,13 @@ struct FoldersQueue {
 // Beside the folder, where no sender can put anything.
 Path markOf(const Path& folder) { return folder.parent_path() / "Accepted"; }
 
+void holdUnderNewName(const Path& transferFolder, const Path& newName) {
+    const auto held = Program::current().shared<HeldFolders>();
+    const std::lock_guard guard(held->mutex);
+    if (auto lock = held->locks.extract(transferFolder))
+        held->locks.insert_or_assign(newName, std::move(lock.mapped()));
+}
+
 }  // namespace
 
 void withReceiveFolders(Task work) {
@@ -90,23 +97,25 @@ Result<void> removeTransferFolder(const Path& transferFolder) {
 void discardTransferFolder(const Path& transferFolder, Task endWriting) {
     // Whatever becomes of the rest, none of it is moved to Downloads at the next start.
     markAsDone(transferFolder / kReceiveFolderName);
-    const Path doomed = transferFolder.native() + ".discarded";
-    const bool isGone = rename(transferFolder.c_str(), doomed.c_str()) != 0 && errno == ENOENT;
-    if (isGone && !endWriting) return;
+    const Path discarded = transferFolder.native() + ".discarded";
+    const bool isRenamed = rename(transferFolder.c_str(), discarded.c_str()) == 0;
+    if (!isRenamed && errno == ENOENT && !endWriting) return;
+    if (isRenamed) holdUnderNewName(transferFolder, discarded);  // the old name may have a new transfer at once
 
     Program& program = Program::current();
-    program.background([&program, transferFolder, doomed, endWriting = std::move(endWriting)]() mutable {
-        program.engine.blocking([&] {
-            if (endWriting) endWriting();
-            for (const Error& error : {removeObjectAtURL(doomed).error(), removeTransferFolder(transferFolder).error()})
+    program.background(
+        [&program, doomed = isRenamed ? discarded : transferFolder, endWriting = std::move(endWriting)]() mutable {
+            program.engine.blocking([&] {
+                if (endWriting) endWriting();
+                const Error error = removeTransferFolder(doomed).error();
                 if (error && !error.is(posix::domain, posix::noSuchFile))
-                    flicket_log.error("Failed to remove the receive folder %@: %@", transferFolder, error);
+                    flicket_log.error("Failed to remove the receive folder %@: %@", doomed, error);
+            });
+            // The task owns the archive reader, which lives there.
+            program.mainQueue->async([doomed, endWriting = std::move(endWriting)] {
+                withReceiveFolders([base = doomed.parent_path()] { removeBaseIfEmpty(base); });
+            });
         });
-        // The task owns the archive reader, which lives there.
-        program.mainQueue->async([transferFolder, endWriting = std::move(endWriting)] {
-            withReceiveFolders([base = transferFolder.parent_path()] { removeBaseIfEmpty(base); });
-        });
-    });
 }
 
 Result<Descriptor> lockTransferFolder(const Path& transferFolder) {
