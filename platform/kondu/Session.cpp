@@ -383,7 +383,9 @@ bool Session::acceptRequest(Frame frame, std::size_t size) {
     std::shared_ptr<Target> object;
     if (frame.head.object != 0 && !(object = exports_.find(frame.head.object))) return false;
 
-    handOn(size, [this, frame = std::move(frame), object, transaction = beginTransaction()]() mutable {
+    // The object dies on the queue, too.
+    handOn(size, [this, frame = std::move(frame), object = std::move(object),
+                  transaction = beginTransaction()]() mutable {
         const auto connection = connection_.lock();
         if (!connection) return;
         Replier reply = replierFor(frame.head.number, transaction);

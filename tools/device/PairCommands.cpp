@@ -76,8 +76,8 @@ private:
     Device device_;
     const Semaphore answered_;
     std::optional<Error> answer_;
-    Subscription terminations_;
     Program program_{device_, "device", [](int status) { std::_Exit(status); }};
+    Subscription terminations_;  // its handler needs the program
 };
 
 // The user's own device stands for all devices that have a name, so that a watch can be named without its phone.
