@@ -20,23 +20,53 @@ public:
 
 private:
     void registered(const Dictionary& information) override {
-        if (newest_) return markAsRead();
+        if (isPrinted_) return markAsRead();
         const auto chats = theChatCalled(chat_, information);
         if (!chats) return end(chats.error().text, cli::failureStatus);
         conversation_ = {.style = chats->front().style};
-        std::uint32_t limit = last_;
+        items_.clear();
+        unreadCount_ = 0;
         for (const ListedChat& chat : *chats) {
-            if (chat.unreadCount > 0) limit = UINT32_MAX;
+            unreadCount_ += chat.unreadCount;
             conversation_.ids.push_back(chat.chatIdentifier);
             conversation_.services.push_back(chat.serviceName);
         }
-        ask("loadAttachmentsForIDs:style:onServices:chatID:queryID:",
-            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), {}, {}});
+        loadEarlier();
+    }
+
+    // One answer has no room for a long history.
+    void loadEarlier() {
+        earlier_.reset();
+        const std::uint64_t limit = items_.empty() ? last_ : 8 * items_.size();
+        const Value before = items_.empty() ? Value() : Value(items_.front().guid);
         ask("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:",
-            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), limit, {}, {}, {}, {}},
+            {toArray(conversation_.ids),
+             conversation_.style,
+             toArray(conversation_.services),
+             limit,
+             before,
+             {},
+             {},
+             {}},
             [this] {
-                if (!newest_) end("The history cannot be read; " + cli::logAdvice(), cli::failureStatus);
+                if (!earlier_) return end("The history cannot be read; " + cli::logAdvice(), cli::failureStatus);
+                const bool isAll = earlier_->empty();
+                std::ranges::move(items_, std::back_inserter(*earlier_));
+                items_ = std::move(*earlier_);
+                const bool isEnough = items_.size() >= last_ && std::ranges::count_if(items_, isUnread) >= unreadCount_;
+                isAll || isEnough ? loadAttachments() : loadEarlier();
             });
+    }
+
+    void loadAttachments() {
+        if (items_.empty()) return end("There are no messages.", EXIT_SUCCESS);
+        const auto lastOnes = items_.end() - std::min<std::ptrdiff_t>(std::ssize(items_), last_);
+        items_.erase(items_.begin(), std::find_if(items_.begin(), lastOnes, isUnread));
+        if (std::ranges::all_of(items_, [](const IMItem& item) { return item.fileTransferGUIDs.empty(); }))
+            return printItems();
+        ask("loadAttachmentsForIDs:style:onServices:chatID:queryID:",
+            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), {}, {}},
+            [this] { printItems(); });
     }
 
     void heard(const std::string& name, const Array& arguments) override {
@@ -46,32 +76,37 @@ private:
                     recordFields::decode<IMFileTransfer>(fields.to<Dictionary>().value_or(Dictionary()));
                 attachments_[transfer.guid] = attachmentText(transfer);
             }
-        if (name != "historyQuery:chatID:services:finishedWithResult:limit:" || !arguments.at(3).as<Array>()) return;
-        const std::vector<IMItem> items = CHBCreateIMMessageItemsFromSerializedArray(*arguments.at(3).as<Array>());
-        if (items.empty()) return end("There are no messages.", EXIT_SUCCESS);
-        const auto isUnread = [](const IMItem& item) { return item.isMessage() && !item.isFromMe() && !item.timeRead; };
-        const auto lastOnes = items.end() - std::min<std::ptrdiff_t>(std::ssize(items), last_);
-        for (auto item = std::find_if(items.begin(), lastOnes, isUnread); item != items.end(); ++item) {
-            print(itemLine(*item));
-            for (const std::string& transfer : item->fileTransferGUIDs)
+        if (name == "historyQuery:chatID:services:finishedWithResult:limit:" && arguments.at(3).as<Array>())
+            earlier_ = CHBCreateIMMessageItemsFromSerializedArray(*arguments.at(3).as<Array>());
+    }
+
+    void printItems() {
+        for (const IMItem& item : items_) {
+            print(itemLine(item));
+            for (const std::string& transfer : item.fileTransferGUIDs)
                 print("    " + attachments_.try_emplace(transfer, "(not listed)").first->second);
         }
-        newest_ = items.back();
+        isPrinted_ = true;
         markAsRead();
     }
 
     void markAsRead() {
         ask("markReadForIDs:style:onServices:messages:clientUnreadCount:",
-            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), Array{archive(*newest_)},
-             0},
+            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services),
+             Array{archive(items_.back())}, 0},
             [] { end(); });
     }
+
+    static bool isUnread(const IMItem& item) { return item.isMessage() && !item.isFromMe() && !item.timeRead; }
 
     const std::string chat_;
     const std::uint32_t last_;
     Conversation conversation_;
+    std::int64_t unreadCount_ = 0;
+    std::vector<IMItem> items_;                       // the end of the history, as far as it has come
+    std::optional<std::vector<IMItem>> earlier_;      // the answer
     std::map<std::string, std::string> attachments_;  // in words, by GUID
-    std::optional<IMItem> newest_;                    // once the history is printed
+    bool isPrinted_ = false;
 };
 
 }  // namespace

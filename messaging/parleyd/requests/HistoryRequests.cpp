@@ -198,7 +198,7 @@ void loadAttachments(Request& request, const Texts& ids, ChatStyle style, const 
         if (auto attachments = request.hub.store.attachments.attachmentsIn(conversation); succeeded(attachments)) {
             history_log.info("   Resulting attachments (%d)", attachments->size());
             for (IMFileTransfer& attachment : *attachments) request.hub.transfers.addProgress(attachment);
-            result = newestThatFitAFrame(*recordFields::detail::toValue(*attachments).as<Array>());
+            result = newestThatFitAFrame(std::move(*recordFields::detail::toValue(*attachments).as<Array>()));
         }
     }
     request.caller().send("attachmentQuery:chatID:services:finishedWithResult:", queryID, chatID, services, result);
