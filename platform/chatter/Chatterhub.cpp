@@ -10,6 +10,7 @@ Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
       program(program),
       store(program.device),
       atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })) {
+    store.attachments.removals = program.makeQueue("com.velmar.parleyd.removals");  // thousands take their time
     store.file.written = [this](const Error& failure) {
         herald.wrote(failure);
         if (!failure) storeChanged();

@@ -6,6 +6,8 @@
 #include "platform/chatter/store/Schema.h"
 #include "platform/chatter/store/StoreFile.h"
 #include "platform/chatterbase/Folders.h"
+#include "platform/queues/Engine.h"
+#include "platform/queues/Queue.h"
 
 namespace {
 
@@ -105,7 +107,10 @@ Result<void> IMDAttachmentStore::deleteAttachmentsWithGUIDs(const std::vector<st
             TRY(file_.run("DELETE FROM attachment WHERE GUID = ?", {guid}));
             TRY(file_.run("INSERT OR IGNORE INTO deleted (GUID, kind) VALUES (?, ?)",
                           {guid, static_cast<int>(schema::Deleted::attachment)}));
-            file_.afterDeletion([this, gone = *attachment] { removeFiles(gone); });
+            file_.afterDeletion([this, gone = *attachment] {
+                if (!removals) return removeFiles(gone);
+                removals->async([this, gone] { removals->engine.blocking([&] { removeFiles(gone); }); });
+            });
         }
         return {};
     });

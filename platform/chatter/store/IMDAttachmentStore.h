@@ -4,6 +4,7 @@
 #include "platform/values/Files.h"
 
 class Device;
+class Queue;
 class StoreFile;
 
 // Keys of a transfer's properties.
@@ -77,6 +78,7 @@ public:
     void removeFiles(const IMFileTransfer& attachment) const;
 
     const Path folder;
+    std::shared_ptr<Queue> removals;  // where the files of what is deleted are removed; without it, at once
 
 private:
     Result<Attachments> attachmentsWhere(const std::string& condition, const Array& arguments = {});
