@@ -142,6 +142,7 @@ Value isBusy(AlbumEngine& engine, In) {
 // clang-format off
 const Row albumRequestRows[] = {
     {kMSGANextActivityDateFn, [](AlbumEngine& e, In) { const auto date = e.nextActivityDate(); return date ? Value(*date) : Value(); }},
+    {kMSGAIsFetchingChangesFn, [](AlbumEngine& e, In) { return Value(e.isFetchingChanges()); }},
     {kMSGAIsInRetryStateFn, [](AlbumEngine& e, In) { return Value(e.isInRetryState()); }},
     {kMSGARetryOutstandingActivitiesFn, [](AlbumEngine& e, In) { e.retryOutstandingActivities(); }},
     {kMSGARetryOutstandingActivitiesForPersonIDFn, retryForPerson},

@@ -31,6 +31,7 @@ public:
     explicit Service(MSQuolmGlimvarDaemon& daemon) : daemon_(daemon) {}
 
     void isBusyCompletionBlock(kondu::Reply<bool, Error> reply) override { reply(daemon_.isBusy(), {}); }
+    void isFetchingChanges(kondu::Reply<bool, Error> reply) override { reply(daemon_.isFetchingChanges(), {}); }
     void enqueueAssetCollections(std::vector<Item> collections, std::string personID, Answer reply) override {
         reply(replyFor(busyWith([&] { return daemon_.enqueueAssetCollections(collections, personID); })), {});
     }

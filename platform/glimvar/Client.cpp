@@ -57,22 +57,28 @@ void Client::pingInForeground() {
 }
 
 // The question follows the call on one connection, so its answer shows that the call has arrived.
-Result<bool> Client::afterStreamCall(const std::function<void(MSDaemonProtocols&)>& call) {
-    bool busy = false;
+Result<bool> Client::afterStreamCall(const std::function<void(MSDaemonProtocols&)>& call,
+                                     void (MSDaemonProtocols::*question)(kondu::Reply<bool, Error>)) {
+    bool answer = false;
     TRY(repeat(Realm::stream, [&](kondu::Connection& lumend) {
         Error failure;
         if (call) call(*lumend.remote<MSDaemonProtocols>());
-        lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax_)
-            ->isBusyCompletionBlock([&](bool isBusy, Error error) {
-                busy = isBusy;
-                failure = std::move(error);
-            });
+        const auto remote = lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax_);
+        (*remote.*question)([&](bool answered, Error error) {
+            answer = answered;
+            failure = std::move(error);
+        });
         return failure;
     }));
-    return busy;
+    return answer;
 }
 
 Result<bool> Client::isStreamBusy() { return afterStreamCall({}); }
+
+Result<bool> Client::isFetchingChanges(Realm realm) {
+    if (realm == Realm::stream) return afterStreamCall({}, &MSDaemonProtocols::isFetchingChanges);
+    return TRY(result(kMSGAIsFetchingChangesFn)) == Value(true);
+}
 
 Result<void> Client::pollStream() {
     return afterStreamCall([&](MSDaemonProtocols& lumend) { lumend.pollForSubscriptionUpdatesForPersonID(personID); })

@@ -22,6 +22,7 @@ public:
     void pingInForeground();                                                 // holds the focus for 8 s; does not wait
 
     Result<bool> isStreamBusy();
+    Result<bool> isFetchingChanges(Realm realm);
     Result<void> enqueueAssetCollections(const std::vector<Item>& collections);
     Result<void> deleteAssetCollections(const std::vector<Item>& collections);
     Result<void> pollStream();
@@ -36,7 +37,9 @@ public:
 private:
     // `attempt` answers the failure of the call itself.
     Result<void> repeat(Realm realm, const std::function<Error(kondu::Connection&)>& attempt);
-    Result<bool> afterStreamCall(const std::function<void(MSDaemonProtocols&)>& call);
+    Result<bool> afterStreamCall(
+        const std::function<void(MSDaemonProtocols&)>& call,
+        void (MSDaemonProtocols::*question)(kondu::Reply<bool, Error>) = &MSDaemonProtocols::isBusyCompletionBlock);
     kondu::Connection& connectionTo(Realm realm);
 
     const Wakes wakes_;

@@ -92,6 +92,7 @@ void Errand::ask(std::optional<Deed> deed, ServiceLine::Answered answered) {
 }
 
 void Errand::poll() {
+    isPoll_ = true;
     ask({}, [this](const Answer& page) {
         finishAfter(page.outcome == Outcome::done ? model.apply(page) : Result<void>(), page);
     });

@@ -40,6 +40,7 @@ public:
     void poll();
     void perform(Activity activity);  // one with the serial 0 is not in the model's queue
     void download(Download download);
+    bool isPoll() const { return isPoll_; }
     bool isDownload() const { return isDownload_; }
     bool wasTakenBack() const { return serial_ != 0 && !model.hasActivity(serial_); }
 
@@ -58,7 +59,7 @@ private:
 
     ServiceLine& line_;
     const Done done_;
-    bool isDownload_ = false;
+    bool isPoll_ = false, isDownload_ = false;
     std::int64_t serial_ = 0;  // of the activity, until it is settled
     Subscription question_;
     std::unique_ptr<chunkvault::Transfer> transfer_;

@@ -3,7 +3,7 @@
 #include "platform/kondu/Proxy.h"
 
 KONDU_INTERFACE(glimvar::MSDaemonProtocols, "MSDaemonProtocols",
-                (isBusyCompletionBlock, .named("isBusyCompletionBlock:")),
+                (isBusyCompletionBlock, .named("isBusyCompletionBlock:")), (isFetchingChanges),
                 (enqueueAssetCollections, .named("enqueueAssetCollections:personID:reply:")),
                 (dequeueAssetCollectionWithGUIDs, .named("dequeueAssetCollectionWithGUIDs:personID:reply:")),
                 (deleteAssetCollections, .named("deleteAssetCollections:personID:")),

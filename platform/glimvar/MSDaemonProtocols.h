@@ -11,6 +11,7 @@ struct MSDaemonProtocols {
 
     virtual ~MSDaemonProtocols() = default;
     virtual void isBusyCompletionBlock(kondu::Reply<bool, Error> reply) = 0;
+    virtual void isFetchingChanges(kondu::Reply<bool, Error> reply) = 0;
     virtual void enqueueAssetCollections(std::vector<Item> collections, std::string personID, Answer reply) = 0;
     virtual void dequeueAssetCollectionWithGUIDs(std::vector<std::string> GUIDs, std::string personID,
                                                  Answer reply) = 0;

@@ -69,6 +69,10 @@ Subscription MSEngine::holdBusy() {
     return Subscription([this] { releaseBusy(); });
 }
 
+bool MSEngine::isFetchingChanges() const {
+    return isBusy() && (poll_ == Poll::first || (errand_ && errand_->isPoll()));
+}
+
 void MSEngine::stabilize() {
     if (std::exchange(stabilizedIsBusy_, isBusy()) != isBusy())
         isBusy() ? host_.stabilizedDidUnidle() : host_.stabilizedDidIdle();

@@ -18,6 +18,7 @@ public:
     Subscription holdBusy();  // both
     bool isBusy() const { return busyCount_ > 0; }
     bool stabilizedIsBusy() const { return stabilizedIsBusy_; }
+    bool isFetchingChanges() const;  // or will as soon as the work at hand is done
 
     std::optional<Date> nextActivityDate() const;
     bool isInRetryState() const { return retryAt_.has_value(); }

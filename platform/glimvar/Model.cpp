@@ -87,24 +87,35 @@ public:
         return found;
     }
 
-    Result<std::optional<Item>> find(const std::string& GUID) {
-        std::optional<Item> found;
-        TRY(run("SELECT data, published, unviewed, error FROM object WHERE scope = ?1 AND GUID = ?2", {GUID},
-                [&](const auto& row) {
-                    found = unpack<Item>(row.bytes(0));
-                    found->isPublished = row.integer(1);
-                    found->isUnviewed = row.integer(2);
-                    found->error = unpack<Item>(row.bytes(3)).error;
-                }));
-        if (!found) return found;
-        const bool waits = TRY(count("activity WHERE scope = ?1 AND GUID = ?2", {GUID})) > 0;
-        found->state = waits ? Item::State::waiting : found->error ? Item::State::failed : Item::State::published;
-        TRY(run("SELECT position, path FROM file WHERE scope = ?1 AND collection = ?2 AND path != ''", {GUID},
-                [&](const auto& row) {
-                    if (const std::size_t index = row.integer(0); index < found->assets.size())
-                        found->assets[index].path = model_.file_->deviceFolder / row.text(1);
+    // The oldest first.
+    Result<std::vector<Item>> itemsWhere(const std::string& condition, const Array& arguments = {}) {
+        std::vector<Item> found;
+        TRY(
+            run("SELECT data, published, unviewed, error, EXISTS (SELECT 1 FROM activity a WHERE a.scope = ?1 AND "
+                "a.GUID = o.GUID), f.position, f.path FROM object o LEFT JOIN file f ON f.scope = ?1 AND "
+                "f.collection = o.GUID AND f.path != '' WHERE o.scope = ?1 AND " +
+                    condition + " ORDER BY o.date, o.rowid",
+                arguments, [&](const auto& row) {
+                    Item item = unpack<Item>(row.bytes(0));
+                    if (found.empty() || found.back().GUID != item.GUID) {
+                        item.isPublished = row.integer(1);
+                        item.isUnviewed = row.integer(2);
+                        item.error = unpack<Item>(row.bytes(3)).error;
+                        item.state = row.integer(4) ? Item::State::waiting
+                                     : item.error   ? Item::State::failed
+                                                    : Item::State::published;
+                        found.push_back(std::move(item));
+                    }
+                    std::vector<MSAsset>& assets = found.back().assets;
+                    if (const std::size_t index = row.integer(5); !row.text(6).empty() && index < assets.size())
+                        assets[index].path = model_.file_->deviceFolder / row.text(6);
                 }));
         return found;
+    }
+
+    Result<std::optional<Item>> find(const std::string& GUID) {
+        std::vector<Item> found = TRY(itemsWhere("o.GUID = ?2", {GUID}));
+        return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
     }
 
     Result<std::vector<Download>> downloads(Wanted which) {
@@ -298,6 +309,14 @@ std::vector<std::string> Model::GUIDsIn(const std::string& albumGUID, Kind kind)
     });
 }
 
+std::vector<Item> Model::items(Kind kind, const std::optional<std::string>& albumGUID) const {
+    return query<std::vector<Item>>([&](Tables& tables) {
+        const int number = static_cast<int>(kind);
+        return albumGUID ? tables.itemsWhere("o.album = ?2 AND o.kind = ?3", {*albumGUID, number})
+                         : tables.itemsWhere("o.kind = ?2", {number});
+    });
+}
+
 std::vector<std::string> Model::commentGUIDs(const std::string& assetCollectionGUID) const {
     return query<std::vector<std::string>>(
         [&](Tables& tables) { return tables.GUIDsWhere("collection = ?2 AND ?2 != ''", {assetCollectionGUID}); });
@@ -376,15 +395,12 @@ std::vector<Activity> Model::activitiesThatWait(Date now) const {
 }
 
 std::vector<Item> Model::refusedItems() const {
-    return query<std::vector<Item>>([](Tables& tables) -> Result<std::vector<Item>> {
-        std::vector<Item> refused;
-        for (const std::string& GUID :
-             TRY(tables.GUIDsWhere("NOT published AND kind IN (?2, ?3)",
-                                   {static_cast<int>(Kind::collection), static_cast<int>(Kind::comment)})))
-            if (auto item = TRY(tables.find(GUID)); item && item->state == Item::State::failed)
-                refused.push_back(*std::move(item));
-        return refused;
+    std::vector<Item> refused = query<std::vector<Item>>([](Tables& tables) {
+        return tables.itemsWhere("NOT o.published AND o.kind IN (?2, ?3)",
+                                 {static_cast<int>(Kind::collection), static_cast<int>(Kind::comment)});
     });
+    std::erase_if(refused, [](const Item& item) { return item.state != Item::State::failed; });
+    return refused;
 }
 
 bool Model::hasActivity(std::int64_t serial) const {

@@ -65,6 +65,7 @@ public:
     // The oldest first. Those of the stream lie in the album "".
     std::vector<std::string> albumGUIDs() const;
     std::vector<std::string> GUIDsIn(const std::string& albumGUID, Kind kind) const;
+    std::vector<Item> items(Kind kind, const std::optional<std::string>& albumGUID = {}) const;  // in one album, or all
     std::vector<std::string> commentGUIDs(const std::string& assetCollectionGUID) const;
     std::vector<std::string> invitationGUIDs() const;
 

@@ -63,6 +63,7 @@ GLIMVAR_NAME(kMSGAURLExpirationKey)
 
 // The album requests.
 GLIMVAR_NAME(kMSGANextActivityDateFn)
+GLIMVAR_NAME(kMSGAIsFetchingChangesFn)
 GLIMVAR_NAME(kMSGAIsInRetryStateFn)
 GLIMVAR_NAME(kMSGARetryOutstandingActivitiesFn)
 GLIMVAR_NAME(kMSGARetryOutstandingActivitiesForPersonIDFn)

@@ -201,7 +201,7 @@ class Photos(unittest.TestCase):
         link.parent.mkdir(parents=True)
         link.symlink_to(outside := self.picture())
         odd = [7, -1.5, True, "", "../../x", "x" * 3000, b"\0", [], [1, {}, "a"], {"GUID": 1}, [{"GUID": "a", "assets": [7, {}]}]]
-        self.assertEqual(len(REQUESTS), 55)
+        self.assertEqual(len(REQUESTS), 56)
 
         with kondu.connect(ann.folder, LUMEND + ".albums", "python") as lumend:
             def ask(name, arguments):
