@@ -36,9 +36,11 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
                       reconsider();
                   },
               .answered =
-                  [this, &device] {
+                  [this, &device](const Error& error) {
                       introduced_ = true;
-                      if (const auto told = DynamicStore(device).set(ether::introducedKey, true); !told)
+                      const bool isRefused = error.is(posix::domain, posix::connectionRefused);
+                      const Value answer = isRefused ? Value(error.text) : Value(true);
+                      if (const auto told = DynamicStore(device).set(ether::introducedKey, answer); !told)
                           courierLog.error("Who waits for this device is not told: %{public}@", told.error());
                       reconsider();
                   }}),

@@ -32,8 +32,9 @@ Result<void> Peers::open() {
     const auto received = [this](const ether::Frame& frame) {
         if (const auto peers = frame.as<ether::directory::Peers>()) heard(*peers);
     };
-    directory_.emplace(ether::ServiceID::directory, queue_,
-                       ether::Client::Handlers{[this] { watch(); }, received, [this](const Error&) { lost(); }});
+    directory_.emplace(
+        ether::ServiceID::directory, queue_,
+        ether::Client::Handlers{[this] { watch(); }, received, [this](const Error& error) { lost(error); }});
     return {};
 }
 
@@ -83,14 +84,14 @@ void Peers::heard(const ether::directory::Peers& heard) {
     for (const ether::directory::Peer& peer : heard.peers)
         static_cast<ether::directory::Peer&>(findOrAdd(next, peer.info)) = peer;
     adopt(std::move(next));
-    tellAnswered();
+    tellAnswered({});
 }
 
-void Peers::lost() {
+void Peers::lost(const Error& error) {
     PeerList next{list_.peers};
     for (KnownPeer& peer : next.peers) peer.near = peer.local = false;
     adopt(std::move(next));
-    tellAnswered();
+    tellAnswered(error);
 }
 
 void Peers::adopt(PeerList next) {
@@ -112,8 +113,8 @@ void Peers::publish() {
     NotifyName(PeerList::changedName).post();
 }
 
-void Peers::tellAnswered() {
-    if (const Task answered = std::exchange(handlers_.answered, nullptr)) answered();
+void Peers::tellAnswered(const Error& error) {
+    if (const auto answered = std::exchange(handlers_.answered, nullptr)) answered(error);
 }
 
 }  // namespace courierd

@@ -14,8 +14,9 @@ inline constexpr Duration pauseAfterFailure = 10s;  // of the disk, before it is
 class Peers {
 public:
     struct Handlers {
-        Task changed;   // never from inside a call
-        Task answered;  // once: the neighbourhood knows of this device, or cannot be reached
+        Task changed;  // never from inside a call
+        // Once: the neighbourhood knows of this device, or it cannot be reached, or has refused the device.
+        std::function<void(const Error&)> answered;
     };
 
     Peers(std::shared_ptr<Queue> queue, Device& device, Handlers handlers);
@@ -40,10 +41,10 @@ public:
 private:
     void watch();
     void heard(const ether::directory::Peers& heard);
-    void lost();
+    void lost(const Error& error);
     void adopt(ether::PeerList list);
     void publish();
-    void tellAnswered();
+    void tellAnswered(const Error& error);
 
     const std::shared_ptr<Queue> queue_;
     Device& device_;

@@ -8,7 +8,8 @@ namespace ether {
 // to hear from courierd connects while it is, and so never starts it.
 inline constexpr const char* courierStaysName = "com.velmar.courier.stays";
 
-// In the dynamic store once the neighbourhood knows of this device, or was found to be out of reach.
+// In the dynamic store once the neighbourhood knows of this device, or was found to be out of reach: true, or in words
+// why it has refused the device.
 inline constexpr std::string_view introducedKey = "com.velmar.courier.introduced";
 
 }  // namespace ether

@@ -62,7 +62,8 @@ Result<std::vector<std::pair<int, std::string>>> runningPrograms(const Path& fol
     return programs;
 }
 
-// So that `air list` and the other devices know of it when the tool ends. Only courierd introduces a device.
+// So that `air list` and the other devices know of it when the tool ends, or the user knows why they don't. Only
+// courierd introduces a device.
 void awaitIntroduction(const Path& folder) {
     ThreadEngine engine;
     const Device device(engine, folder);
@@ -71,6 +72,8 @@ void awaitIntroduction(const Path& folder) {
     while (engine.now() < limit && DynamicStore(device).copy(ether::introducedKey).isNull() &&
            std::ranges::any_of(runningPrograms(folder).valueOr({}), isCourier))
         Semaphore(engine).wait(introductionPause);
+    if (const auto refusal = DynamicStore(device).copy(ether::introducedKey).to<std::string>())
+        cli::printError("No other device sees this one, since " + *refusal);
 }
 
 }  // namespace
