@@ -35,6 +35,7 @@ bool SDFlicketHashStoreCDB::storePreviouslyExisted() const {
 Result<void> SDFlicketHashStoreCDB::initializeNewStore(const HashEntries& entries) {
     if (entries.empty()) {
         hashing_log("initializeNewStore: persisting.isEmpty - bailing");
+        reader_ = keyValueFile::Reader::ofNothing();
         return {};
     }
     Records records;

@@ -106,6 +106,7 @@ TEST_F(FileStore, ItWorksOnlyBetweenLoadAndDestroy) {
     });
     withStoreOf({}, [&](SDFlicketHashStore& store) {
         EXPECT_FALSE(store.storePreviouslyExisted());
+        EXPECT_EQ(ownerIn(store, "a@x"), "");
         EXPECT_TRUE(store.destroy());
     });
     withStoreOf(entries({{"a", "a@x"}}), [&](SDFlicketHashStore& store) {

@@ -55,6 +55,12 @@ Result<Reader> Reader::open(const Path& file) {
     return reader;
 }
 
+Reader Reader::ofNothing() {
+    Reader reader;
+    reader.isOfNothing_ = true;
+    return reader;
+}
+
 void Reader::close(cdb* database) {
     const Descriptor descriptor(cdb_fileno(database));
     cdb_free(database);
@@ -71,14 +77,14 @@ Result<bool> Reader::contains(ByteView key) {
 }
 
 Result<void> Reader::walkValues(ByteView key, const Visitor& visit) {
-    if (!database_) return notOpen();
+    if (!database_) return isOfNothing_ ? Error() : notOpen();
     struct cdb_find search {};
     if (cdb_findinit(&search, database_.get(), key.data(), key.size()) < 0) return errnoError(errno);
     return walk([&] { return cdb_findnext(&search); }, visit);
 }
 
 Result<void> Reader::walkAll(const Visitor& visit) {
-    if (!database_) return notOpen();
+    if (!database_) return isOfNothing_ ? Error() : notOpen();
     unsigned position = 0;
     cdb_seqinit(&position, database_.get());
     return walk([&] { return cdb_seqnext(&position, database_.get()); }, visit);

@@ -25,6 +25,7 @@ public:
     using Visitor = std::function<Result<bool>(ByteView key, ByteView value)>;
 
     Reader() = default;                            // closed: every read fails
+    static Reader ofNothing();                     // finds nothing, and needs no file
     static Result<Reader> open(const Path& file);  // fails for a file that is cut off or otherwise malformed
 
     Result<bool> contains(ByteView key);
@@ -36,6 +37,7 @@ private:
     Result<void> walk(const std::function<int()>& next, const Visitor& visit);
 
     std::unique_ptr<cdb, void (*)(cdb*)> database_{nullptr, close};
+    bool isOfNothing_ = false;
 };
 
 }  // namespace keyValueFile
