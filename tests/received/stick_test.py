@@ -39,7 +39,7 @@ class OntoAStick(Beamers):
         for folder, refused in refusals.items():
             told = f"This could not be saved: {refused}."
             sent = self.desk.run("beam", "send", self.desk.scratch / folder, "--to", "Sofa", check=False)
-            self.assertEqual((sent.returncode, sent.stderr.partition(" %. ")[2]), (1, f"{told}\n"))
+            self.assertEqual((sent.returncode, sent.stderr[-len(told) - 1:]), (1, f"{told}\n"))
             self.receiver.wait_for_output(f"{told} Nothing was kept.")
             wait_for(lambda: not names_in(self.stick), "the stick to be empty")
 

@@ -1,5 +1,6 @@
 """Two devices with all their real programs find each other, and what one sends arrives unharmed at the other."""
 
+import json
 import signal
 import socket
 import unittest
@@ -87,12 +88,17 @@ class CableAndWiFi(BeamingTest):
         self.desk, self.sofa = self.start_device("Desk", self.here), self.start_device("Sofa", self.there)
         start_receiving(self.sofa, "--yes")
 
-    def beam(self, size=MIB):
-        self.assert_ends(self.desk.spawn("beam", "send", random_file(self.desk, "a.bin", size)), 0, "^Done. ", 20)
+    def sent_by_cable(self):
+        return json.loads(self.here.run("ip -json -s link show eth0"))[0]["stats64"]["tx"]["bytes"]
+
+    def beam(self):
+        before = self.sent_by_cable()
+        self.assert_ends(self.desk.spawn("beam", "send", random_file(self.desk, "a.bin", MIB)), 0, "^Done. ")
+        self.assertGreater(self.sent_by_cable() - before, MIB)
 
     def test_whatever_befalls_the_wifi_the_cable_is_there(self):
         self.here.run("tc qdisc add dev wlan0 root tbf rate 8mbit burst 32k latency 100ms")
-        self.beam(40 * MIB)
+        self.beam()
         lose_packets_to(self.here, "wlan0", "10.0.1.2")
         self.beam()
         self.there.run("ip address flush dev wlan0")
