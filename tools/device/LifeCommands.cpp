@@ -73,7 +73,7 @@ void awaitIntroduction(const Path& folder) {
            std::ranges::any_of(runningPrograms(folder).valueOr({}), isCourier))
         Semaphore(engine).wait(introductionPause);
     if (const auto refusal = DynamicStore(device).copy(ether::introducedKey).to<std::string>())
-        cli::printError("No other device sees this one, since " + *refusal);
+        cli::printError("No other device sees this one, since " + *refusal + ".");
 }
 
 }  // namespace

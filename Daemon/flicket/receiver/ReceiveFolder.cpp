@@ -101,21 +101,21 @@ void discardTransferFolder(const Path& transferFolder, Task endWriting) {
     const bool isRenamed = rename(transferFolder.c_str(), discarded.c_str()) == 0;
     if (!isRenamed && errno == ENOENT && !endWriting) return;
     if (isRenamed) holdUnderNewName(transferFolder, discarded);  // the old name may have a new transfer at once
+    const Path doomed = isRenamed ? discarded : transferFolder;
 
     Program& program = Program::current();
-    program.background(
-        [&program, doomed = isRenamed ? discarded : transferFolder, endWriting = std::move(endWriting)]() mutable {
-            program.engine.blocking([&] {
-                if (endWriting) endWriting();
-                const Error error = removeTransferFolder(doomed).error();
-                if (error && !error.is(posix::domain, posix::noSuchFile))
-                    flicket_log.error("Failed to remove the receive folder %@: %@", doomed, error);
-            });
-            // The task owns the archive reader, which lives there.
-            program.mainQueue->async([doomed, endWriting = std::move(endWriting)] {
-                withReceiveFolders([base = doomed.parent_path()] { removeBaseIfEmpty(base); });
-            });
+    program.background([&program, doomed, endWriting = std::move(endWriting)]() mutable {
+        program.engine.blocking([&] {
+            if (endWriting) endWriting();
+            const Error error = removeTransferFolder(doomed).error();
+            if (error && !error.is(posix::domain, posix::noSuchFile))
+                flicket_log.error("Failed to remove the receive folder %@: %@", doomed, error);
         });
+        // The task owns the archive reader, which lives there.
+        program.mainQueue->async([doomed, endWriting = std::move(endWriting)] {
+            withReceiveFolders([base = doomed.parent_path()] { removeBaseIfEmpty(base); });
+        });
+    });
 }
 
 Result<Descriptor> lockTransferFolder(const Path& transferFolder) {
