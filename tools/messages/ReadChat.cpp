@@ -38,16 +38,9 @@ private:
     void loadEarlier() {
         earlier_.reset();
         const std::uint64_t limit = items_.empty() ? last_ : 8 * items_.size();
-        const Value before = items_.empty() ? Value() : Value(items_.front().guid);
+        const Value guid = items_.empty() ? Value() : Value(items_.front().guid);
         ask("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:",
-            {toArray(conversation_.ids),
-             conversation_.style,
-             toArray(conversation_.services),
-             limit,
-             before,
-             {},
-             {},
-             {}},
+            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), limit, guid, {}, {}, {}},
             [this] {
                 if (!earlier_) return end("The history cannot be read; " + cli::logAdvice(), cli::failureStatus);
                 const bool isAll = earlier_->empty();
