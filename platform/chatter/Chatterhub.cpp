@@ -10,7 +10,8 @@ Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
       program(program),
       store(program.device),
       atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })) {
-    store.attachments.removals = program.makeQueue("com.velmar.parleyd.removals");  // thousands take their time
+    // Thousands of files would hold up all else.
+    store.attachments.removals = program.makeQueue("com.velmar.parleyd.removals");
     store.file.written = [this](const Error& failure) {
         herald.wrote(failure);
         if (!failure) storeChanged();

@@ -87,29 +87,27 @@ public:
         return found;
     }
 
-    // The oldest first.
+    // The oldest first. A row is one file of an item, or an item without files.
     Result<std::vector<Item>> itemsWhere(const std::string& condition, const Array& arguments = {}) {
+        static const std::string select =
+            "SELECT o.GUID, data, published, unviewed, error, EXISTS (SELECT 1 FROM activity a WHERE a.scope = ?1 AND "
+            "a.GUID = o.GUID), position, path FROM object o LEFT JOIN file f ON f.scope = ?1 AND "
+            "f.collection = o.GUID AND path != '' WHERE o.scope = ?1 AND ";
         std::vector<Item> found;
-        TRY(
-            run("SELECT data, published, unviewed, error, EXISTS (SELECT 1 FROM activity a WHERE a.scope = ?1 AND "
-                "a.GUID = o.GUID), f.position, f.path FROM object o LEFT JOIN file f ON f.scope = ?1 AND "
-                "f.collection = o.GUID AND f.path != '' WHERE o.scope = ?1 AND " +
-                    condition + " ORDER BY o.date, o.rowid",
-                arguments, [&](const auto& row) {
-                    Item item = unpack<Item>(row.bytes(0));
-                    if (found.empty() || found.back().GUID != item.GUID) {
-                        item.isPublished = row.integer(1);
-                        item.isUnviewed = row.integer(2);
-                        item.error = unpack<Item>(row.bytes(3)).error;
-                        item.state = row.integer(4) ? Item::State::waiting
-                                     : item.error   ? Item::State::failed
-                                                    : Item::State::published;
-                        found.push_back(std::move(item));
-                    }
-                    std::vector<MSAsset>& assets = found.back().assets;
-                    if (const std::size_t index = row.integer(5); !row.text(6).empty() && index < assets.size())
-                        assets[index].path = model_.file_->deviceFolder / row.text(6);
-                }));
+        TRY(run(select + condition + " ORDER BY o.date, o.rowid", arguments, [&](const auto& row) {
+            if (found.empty() || found.back().GUID != row.text(0)) {
+                Item& item = found.emplace_back(unpack<Item>(row.bytes(1)));
+                item.isPublished = row.integer(2);
+                item.isUnviewed = row.integer(3);
+                item.error = unpack<Item>(row.bytes(4)).error;
+                item.state = row.integer(5) ? Item::State::waiting
+                             : item.error   ? Item::State::failed
+                                            : Item::State::published;
+            }
+            std::vector<MSAsset>& assets = found.back().assets;
+            if (const std::size_t index = row.integer(6); !row.text(7).empty() && index < assets.size())
+                assets[index].path = model_.file_->deviceFolder / row.text(7);
+        }));
         return found;
     }
 

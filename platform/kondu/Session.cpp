@@ -383,7 +383,7 @@ bool Session::acceptRequest(Frame frame, std::size_t size) {
     std::shared_ptr<Target> object;
     if (frame.head.object != 0 && !(object = exports_.find(frame.head.object))) return false;
 
-    // The object dies on the queue, too.
+    // Moved, since the object may only die on the queue.
     handOn(size, [this, frame = std::move(frame), object = std::move(object),
                   transaction = beginTransaction()]() mutable {
         const auto connection = connection_.lock();
