@@ -71,6 +71,7 @@ class WindowTest(ScreenTest):
         self.press("shift+Tab", "Down")
         self.press("Tab", "Return")
         self.phone.wait_for_log("Room 3")
+        self.wait_until_shown("page Name")
 
         subprocess.run(["setxkbmap", "de"], env=self.phone.environment, check=True)
         self.press("udiaeresis", "dead_acute", "e")
