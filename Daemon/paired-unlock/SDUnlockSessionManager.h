@@ -55,7 +55,7 @@ public:
 
     // Requests of clients. A side that cannot serve one answers that unlocking is disabled.
     virtual bool unlockEnabled();
-    void disableUnlockWithDevice(const SFUnlockProtocol::FlagReply& reply);
+    virtual void disableUnlockWithDevice(const SFUnlockProtocol::FlagReply& reply);
     virtual void unlockStateForDevice(SFUnlockProtocol::StateReply reply);
     virtual void establishStashBagWithCompletionHandler(SFUnlockProtocol::FlagReply reply);
 

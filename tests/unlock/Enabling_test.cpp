@@ -348,6 +348,16 @@ TEST_F(Enabling, ADisableWaitsForAWatchThatIsAway) {
     expectBothOff();
 }
 
+TEST_F(Enabling, DisablingEndsTheRequestToo) {
+    phone.stopHearing();
+    const auto answer = watch.enable();
+    EXPECT_TRUE(watch.disable()->flag);
+    EXPECT_EQ(answer->error.code, 101);
+    phone.hearAgain();
+    world.advance(1min);
+    expectBothOff();
+}
+
 TEST_F(Enabling, UnpairingLeavesNoRecordAndNoSecretAlsoWhenTheDaemonsMissIt) {
     for (const bool areRunning : {true, false}) {
         SCOPED_TRACE(areRunning);

@@ -1,8 +1,11 @@
 #include "tools/unlock/PairedCommands.h"
 
+#include <csignal>
+
 #include "platform/keystore/DeviceLock.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/qdn/QDNDevice.h"
+#include "platform/queues/Signals.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/SecretInput.h"
@@ -69,28 +72,34 @@ void showStateOnPhone(SFUnlockProtocol& manager) {
     });
 }
 
+void turnOff(int status) {
+    withUnlockManager([status](SFUnlockProtocol& manager) {
+        manager.disableUnlockWithDevice(pairedDevice, [status](bool disabled, const Error& error) {
+            if (!disabled) return endWithFailureAndState(withCode({}, error), error);
+            endWith(status, "Off. Unlocking the phone does not unlock the watch.");
+        });
+    });
+}
+
 }  // namespace
 
 void enableCommand() {
     const Result<SecureBytes> typed = readSecretLine("Passcode of this watch: ");
     if (!typed) return Terminal::current()->fail(typed.error());
-    withUnlockManager([passcode = *typed](SFUnlockProtocol& manager) {
+    // conveyd would go on without this command.
+    const auto interruptions = std::make_shared<Subscription>(Program::current().shared<Signals>()->handle(
+        SIGINT, Program::current().mainQueue, [] { turnOff(128 + SIGINT); }));
+    withUnlockManager([passcode = *typed, interruptions](SFUnlockProtocol& manager) {
         constexpr bool fromKey = false;
-        manager.enableUnlockWithDevice(pairedDevice, fromKey, passcode, [](bool enabled, const Error& error) {
-            if (enabled) return endWith(EXIT_SUCCESS, "On. Unlocking the phone now unlocks this watch.");
-            endWithFailureAndState(withCode(wordsOnWatch(error), error), error);
-        });
+        manager.enableUnlockWithDevice(
+            pairedDevice, fromKey, passcode, [interruptions](bool enabled, const Error& error) {
+                if (enabled) return endWith(EXIT_SUCCESS, "On. Unlocking the phone now unlocks this watch.");
+                endWithFailureAndState(withCode(wordsOnWatch(error), error), error);
+            });
     });
 }
 
-void disableCommand() {
-    withUnlockManager([](SFUnlockProtocol& manager) {
-        manager.disableUnlockWithDevice(pairedDevice, [](bool disabled, const Error& error) {
-            if (!disabled) return endWithFailureAndState(withCode({}, error), error);
-            endWith(EXIT_SUCCESS, "Off. Unlocking the phone does not unlock the watch.");
-        });
-    });
-}
+void disableCommand() { turnOff(EXIT_SUCCESS); }
 
 void stateCommand() {
     if (Facts().get(facts::deviceClass) == "watch") return withUnlockManager(showStateOnWatch);

@@ -44,8 +44,7 @@ void Enabling::enableUnlockWithDevice(std::string_view device, SecureBytes passc
                                 device, hasDevice);
         return reply.fail(SFUnlockErrorWithCode(kSFUnlockErrorBadDevice, "Bad device identifier"));
     }
-    if (enableHandler_)
-        notifyEnableStateWithError(SFUnlockErrorWithCode(kSFUnlockErrorGeneric, "Replaced by a newer request"));
+    endRequest("Replaced by a newer request");
 
     passcode_ = std::move(passcode);
     enableHandler_ = std::move(reply);
@@ -183,6 +182,10 @@ void Enabling::handleSetupCreateRecord(ByteView data) {
                                                            : kSFUnlockPasscodeRefusedText);
     notifyEnableStateWithError({});
     manager_.enableUnlockPairing();
+}
+
+void Enabling::endRequest(std::string_view reason) {
+    if (enableHandler_) notifyEnableStateWithError(SFUnlockErrorWithCode(kSFUnlockErrorGeneric, std::string(reason)));
 }
 
 void Enabling::pairingEnded() {

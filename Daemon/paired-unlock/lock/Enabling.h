@@ -14,7 +14,8 @@ public:
     void handleClassALongTermKeyResponse(ByteView data);
     void handleSetupSessionCreated(ByteView data);
     void handleSetupCreateRecord(ByteView data);
-    void pairingEnded();  // turns unlocking off also when no request runs
+    void endRequest(std::string_view reason);  // if one runs
+    void pairingEnded();                       // turns unlocking off also when no request runs
 
     bool hasKeyOutstanding() const { return !tempLongTermKey_.empty(); }
     const VKXSession& session() const { return setupAuthSession_; }

@@ -25,6 +25,11 @@ void SDUnlockLockManager::enableUnlockWithDevice(std::string_view device, Secure
     enabling_.enableUnlockWithDevice(device, std::move(passcode), std::move(reply));
 }
 
+void SDUnlockLockManager::disableUnlockWithDevice(const SFUnlockProtocol::FlagReply& reply) {
+    enabling_.endRequest("Unlocking was turned off meanwhile");  // else the phone's answer would turn it on again
+    SDUnlockSessionManager::disableUnlockWithDevice(reply);
+}
+
 bool SDUnlockLockManager::unlockEnabled() { return escrowRecordPresence() == Presence::present; }
 
 // Only by opening a session does one learn of a record. One that is not available just now counts.

@@ -14,6 +14,7 @@ public:
     void published();
 
     void enableUnlockWithDevice(std::string_view device, SecureBytes passcode, SFUnlockProtocol::FlagReply reply);
+    void disableUnlockWithDevice(const SFUnlockProtocol::FlagReply& reply) override;
     bool unlockEnabled() override;
     std::vector<std::string> generateDebugInfo() override;
 
