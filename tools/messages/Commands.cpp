@@ -11,7 +11,7 @@ constexpr std::string_view introduction = "Sends and reads messages, as the mess
 constexpr cli::TaskCommand commands[] = {
     {"send", "TO[,TO]... [TEXT|-] [--sms|--expiring] [--wait SECONDS] [--attach FILE...]", "Sends the text and the files to an address, to a group of them, or to a chat by its name; - reads the text from standard input. Exits with 0 only when it has been sent.", parseSendMessage},
     {"list", "", "Shows the chats, the newest first, with their unread count and last message.", parseListChats},
-    {"read", "CHAT [--last N]", "Shows a chat's history on both services, with each attachment's path, and marks it as read.", parseReadChat},
+    {"read", "CHAT [--last N]", "Shows a chat's history on both services, with each attachment's path, and marks it as read. --last shows the last N, and all since the first unread one.", parseReadChat},
     {"rename", "GROUP NAME", "Gives a group a name, for all its members.", parseRenameGroup},
     {"add", "GROUP ADDRESS", "Adds somebody to a group.", parseAddMember},
     {"remove", "GROUP ADDRESS", "Takes somebody out of a group. With your own address you leave it.", parseRemoveMember},
