@@ -208,7 +208,7 @@ class HostileSenders(unittest.TestCase):
                     sofa.beam.wait_for_output("Accept? [y/n]", number)
                     sender.post("Upload", bomb + gzip.compress(CPIO_END), headers=["TotalBytes: 1"])
                     if not FULL_SIZE:
-                        sofa.wait_for_log("Power assertion released", number)
+                        sofa.wait_for_log("Power assertion released", number)  # the disk is free again
                         sofa.beam.type("y\n")
                     self.assertEqual(sender.statuses(), [401] if FULL_SIZE else [200, 507])
                 sofa.beam.wait_for_output("Too little free space", number)

@@ -118,21 +118,23 @@ class PairedUnlock(unittest.TestCase):
         self.skip_messages()
 
     def check_clients(self):
+        def begin():
+            client = self.watch.spawn("unlock", "enable")
+            client.type(self.watch.passcode + "\n")
+            self.take(1002)
+            return client
+
         stopped = hold(self.phone.wait_for_process(CONVEYD))
         try:
-            clients = []
-            for _ in range(3):
-                clients.append(self.watch.spawn("unlock", "enable"))
-                clients[-1].type(self.watch.passcode + "\n")
-                self.take(1002)
-                if len(clients) == 1:
-                    clients[0].send_signal(signal.SIGINT)
-                    off = "Off. Unlocking the phone does not unlock the watch.\n"
-                    self.assertEqual((clients[0].finish(), clients[0].output()), (128 + signal.SIGINT, off))
-            self.assertEqual((clients[1].finish(), "(101)" in clients[1].output()), (1, True))
+            interrupted = begin()
+            interrupted.send_signal(signal.SIGINT)
+            off = "Off. Unlocking the phone does not unlock the watch.\n"
+            self.assertEqual((interrupted.finish(), interrupted.output()), (128 + signal.SIGINT, off))
+            replaced, last = begin(), begin()
+            self.assertEqual((replaced.finish(), "(101)" in replaced.output()), (1, True))
         finally:
             os.kill(stopped, signal.SIGCONT)
-        self.assertEqual((clients[2].finish(), clients[2].output()), (0, ON))
+        self.assertEqual((last.finish(), last.output()), (0, ON))
         self.finish_enabling()
         self.assertEqual(unlock(self.phone, "stash")[0], 0)
         self.assertEqual(list(self.take(1007)), [105, 1006, 106, 1007])
